@@ -1,0 +1,22 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+namespace qv {
+
+// The whole file. Throws Error with the system's message alone.
+std::string read_file(const std::filesystem::path& path);
+
+// Puts the text in place of the file's content, whole or not at all: it is written beside the
+// target (a symbolic link is followed), given the old file's owner and mode (0644 for a new file,
+// unless `mode` says otherwise), forced to disk and renamed over it. Throws Error; the old file is
+// then untouched.
+void replace_file(const std::filesystem::path& path, std::string_view text, int mode = 0644);
+
+// A leading "~/" becomes the home directory of the user who runs the process (`HOME`, else
+// `USERPROFILE`); every other path stays as it is.
+std::filesystem::path expand_home(std::string_view path);
+
+}  // namespace qv

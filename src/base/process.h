@@ -1,0 +1,38 @@
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <filesystem>
+#include <functional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace qv {
+
+struct ProcessResult {
+    // The exit status, or 128 plus the signal that ended the process.
+    int status = -1;
+    bool timed_out = false;
+    std::string output;
+    std::string errors;
+};
+
+struct ProcessOptions {
+    std::string input;
+    std::filesystem::path directory;       // empty: the caller's
+    std::vector<std::string> environment;  // added "NAME=value" entries
+    std::chrono::milliseconds timeout = std::chrono::seconds(60);
+    std::size_t output_limit = 16 * 1024 * 1024;  // for output and errors each; the rest is dropped
+    // Called with each piece of output as it arrives, from the calling thread.
+    std::function<void(std::string_view)> on_output;
+    std::stop_token stop;  // a request ends the process like the time-out does
+};
+
+// Runs a program with its arguments as they are (no shell), waits for it and returns what it
+// printed. It inherits no descriptor but its three standard ones. At the time-out it and the
+// processes it started are killed. Throws Error when the program cannot be started.
+ProcessResult run_process(const std::vector<std::string>& arguments, ProcessOptions options = {});
+
+}  // namespace qv

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <charconv>
+#include <concepts>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace qv {
+
+// Without the Unicode white space at both ends.
+std::string_view trim(std::string_view text);
+// Full Unicode lower-casing.
+std::string lower(std::string_view text);
+// Every invalid UTF-8 sequence becomes U+FFFD.
+std::string repair_utf8(std::string_view text);
+bool is_utf8(std::string_view text);
+
+// Line breaks and other control characters become blanks, so that a text stays on one line of a
+// game command or a log.
+std::string one_line(std::string_view text);
+
+bool equal_ignoring_ascii_case(std::string_view a, std::string_view b);
+bool contains_ignoring_case(std::string_view text, std::string_view part);
+
+// The parts between the separators, empty ones included: one part more than there are separators.
+std::vector<std::string_view> split(std::string_view text, char separator);
+// Lines without their line feed and one carriage return before it; a last line without a line feed
+// counts, an empty rest after the last line feed does not.
+std::vector<std::string_view> lines(std::string_view text);
+// The words between runs of Unicode white space.
+std::vector<std::string_view> words(std::string_view text);
+std::string join(const std::vector<std::string>& parts, std::string_view separator);
+std::string replace_all(std::string_view text, std::string_view from, std::string_view to);
+
+// The whole text as a decimal number of that type: digits with an optional sign, nothing else.
+// Nothing when it does not read or does not fit. A leading "+" is accepted.
+template <std::integral N>
+std::optional<N> parse_number(std::string_view text) {
+    if (text.starts_with('+')) {
+        text.remove_prefix(1);
+        if (text.starts_with('-')) return std::nullopt;
+    }
+    N number{};
+    const auto [end, fault] = std::from_chars(text.data(), text.data() + text.size(), number);
+    if (fault != std::errc{} || end != text.data() + text.size() || text.empty()) {
+        return std::nullopt;
+    }
+    return number;
+}
+
+}  // namespace qv

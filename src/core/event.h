@@ -1,0 +1,92 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "record/value.h"
+
+namespace qv {
+
+// The numeric type of an event, handed out by the EventRegistry.
+struct EventId {
+    std::uint32_t value = 0;
+    auto operator<=>(const EventId&) const = default;
+};
+
+// What an event carries beyond its type and its players.
+struct Empty {
+    bool operator==(const Empty&) const = default;
+};
+struct Text {
+    std::string text;
+    bool operator==(const Text&) const = default;
+};
+struct Kill {
+    std::string weapon;
+    float damage = 0;
+    std::string damage_type;
+    std::string hit_location;
+    bool operator==(const Kill&) const = default;
+};
+struct MapChange {
+    std::optional<std::string> old_map;
+    std::string new_map;
+    bool operator==(const MapChange&) const = default;
+};
+struct Custom {
+    Json value;
+    bool operator==(const Custom&) const = default;
+};
+using EventData = std::variant<Empty, Text, Kill, MapChange, Custom>;
+
+// For logs: `Text("hello")`, `MapChange { old: None, new: "ut4_casa" }`.
+std::string debug_text(const EventData& data);
+
+// One thing that happened in the game.
+struct Event {
+    Event(EventId type, EventData what);  // at the current second
+
+    std::optional<std::int64_t> client_id;  // slot of the player who acted
+    std::optional<std::int64_t> target_id;  // slot of the player acted upon
+    EventData data;
+    std::int64_t time;  // UNIX seconds
+    EventId event_type;
+
+    const std::string* text() const;  // of a Text payload, else null
+    const Kill* kill() const;         // of a Kill payload, else null
+};
+
+// Maps event keys such as "EVT_CLIENT_SAY" to types. Built once for a process and only read
+// afterwards, by any number of threads.
+class EventRegistry {
+public:
+    EventRegistry();  // with the built-in keys
+
+    // The type of the key; a key that is known already keeps its type and its name.
+    EventId create_event(std::string_view key, std::string_view name);
+    std::optional<EventId> get_id(std::string_view key) const;
+    // The key of a type; empty when no key has it. Valid as long as the registry.
+    std::string_view get_key(EventId id) const;
+    std::string_view get_name(EventId id) const;
+
+    // An event of a built-in key.
+    Event make(std::string_view key, EventData data = Empty{},
+               std::optional<std::int64_t> client = {},
+               std::optional<std::int64_t> target = {}) const;
+
+private:
+    struct Entry {
+        EventId id;
+        std::string key;
+        std::string name;
+    };
+    std::map<std::string, std::size_t, std::less<>> by_key_;
+    std::vector<Entry> entries_;
+};
+
+}  // namespace qv

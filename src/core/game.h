@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+
+#include "base/guarded.h"
+#include "base/time.h"
+
+namespace qv {
+
+// The game being played on the server.
+struct Game {
+    explicit Game(std::string name) : game_name(std::move(name)) {}
+
+    // The map begins now, with its first round.
+    void start_map(std::string map);
+
+    std::string game_name;
+    std::optional<std::string> game_type;
+    std::optional<std::string> map_name;
+    std::optional<std::string> hostname;
+    std::optional<std::uint32_t> max_clients;
+    std::map<std::string, std::string> server_info;
+    Time map_start_time = now();
+    Time round_start_time = map_start_time;
+    std::uint32_t round_number = 0;
+};
+
+using GameState = Guarded<Game>;
+
+}  // namespace qv

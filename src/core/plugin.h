@@ -1,0 +1,48 @@
+#pragma once
+
+#include <atomic>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/bot_context.h"
+#include "core/event.h"
+#include "record/value.h"
+
+namespace qv {
+
+// What a plugin says about itself. Only `name` and `requires_plugins` are acted on.
+struct PluginInfo {
+    std::string name;
+    std::string description;
+    std::vector<std::string> requires_plugins;
+    std::vector<std::string> games;
+    std::vector<std::string> storage_tables;
+    std::vector<std::string> after_plugins;
+};
+
+// One feature of the bot. The registry calls a plugin from one thread at a time; work that takes
+// long belongs on a thread that the plugin starts itself.
+class Plugin {
+public:
+    virtual ~Plugin() = default;
+
+    virtual const PluginInfo& info() const = 0;
+    // The settings of the plugin's entry in the configuration file, an object, or null without one.
+    // What is absent keeps its default.
+    virtual void on_load_config(const Json* settings) { (void)settings; }
+    virtual void on_startup() {}
+    virtual void on_event(const Event& event, const BotContext& bot) = 0;
+    // The event keys that it wants; nothing means every event.
+    virtual std::optional<std::vector<std::string_view>> subscribed_events() const = 0;
+
+    void on_enable() { enabled_ = true; }
+    void on_disable() { enabled_ = false; }
+    bool is_enabled() const { return enabled_; }
+
+private:
+    std::atomic<bool> enabled_ = true;
+};
+
+}  // namespace qv

@@ -1,0 +1,99 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <optional>
+#include <string_view>
+#include <tuple>
+
+// A record is a plain struct that describes itself once:
+//
+//     struct Alias {
+//         std::int64_t id = 0;
+//         std::string  alias;
+//         std::optional<Time> last_used;
+//
+//         static constexpr auto table() {
+//             return record::table("Alias",
+//                                  record::field("id", &Alias::id).defaulted(),
+//                                  record::field("alias", &Alias::alias),
+//                                  record::field("last_used", &Alias::last_used));
+//         }
+//     };
+//
+// The readers and writers of this room (JSON text, generic values, TOML, query strings, log text)
+// are derived from that table. Fields stand in the order in which they are written and which the
+// array form uses. A std::optional field is absent when its key is missing or null.
+namespace qv::record {
+
+template <class R, class M>
+struct Field {
+    std::string_view key;
+    M R::*member;
+    bool has_default = false;
+    bool omits_absent = false;
+    bool is_secret = false;
+    bool is_written = true;
+
+    // A missing key leaves the value that a new record has.
+    constexpr Field defaulted() const { return with(&Field::has_default, true); }
+    // An absent value or an empty list is left out, not written as null or [].
+    constexpr Field omit_absent() const { return with(&Field::omits_absent, true); }
+    // Log text shows *** in place of the value.
+    constexpr Field secret() const { return with(&Field::is_secret, true); }
+    // Readers know the field, writers leave it out.
+    constexpr Field never_written() const { return with(&Field::is_written, false); }
+
+private:
+    constexpr Field with(bool Field::*flag, bool value) const {
+        Field changed = *this;
+        changed.*flag = value;
+        return changed;
+    }
+};
+
+template <class R, class M>
+constexpr Field<R, M> field(std::string_view key, M R::*member) {
+    return {key, member};
+}
+
+template <class R, class... M>
+struct Table {
+    std::string_view name;  // as error messages name the record
+    std::tuple<Field<R, M>...> fields;
+};
+
+template <class R, class... M>
+constexpr Table<R, M...> table(std::string_view name, Field<R, M>... fields) {
+    return {name, {fields...}};
+}
+
+template <class T>
+concept Record = requires {
+    T::table();
+};
+
+// An enumeration whose values travel as words declares them beside it, in the order of its values,
+// which count from 0:
+//
+//     constexpr auto words(PenaltyType) { return std::to_array<std::string_view>({"Warning", …}); }
+template <class E>
+concept WordEnum = requires(E value) {
+    words(value);
+};
+
+template <WordEnum E>
+constexpr std::string_view word(E value) {
+    return words(value)[static_cast<std::size_t>(value)];
+}
+
+template <WordEnum E>
+constexpr std::optional<E> from_word(std::string_view text) {
+    constexpr auto all = words(E{});
+    for (std::size_t i = 0; i < all.size(); ++i) {
+        if (all[i] == text) return static_cast<E>(i);
+    }
+    return std::nullopt;
+}
+
+}  // namespace qv::record

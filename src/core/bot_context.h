@@ -27,6 +27,9 @@ struct BotContext {
     Clients& clients;
     // Puts an event on the bot's queue without waiting; false when it is full.
     std::function<bool(Event)> publish;
+    // Asks the game server who is playing and builds the table of players anew. Takes one exchange
+    // for each player.
+    std::function<void()> rebuild = {};
 
     void say(std::string_view text) const;
     void message(std::string_view cid, std::string_view text) const;

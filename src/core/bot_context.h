@@ -15,6 +15,15 @@
 
 namespace qv {
 
+// What chat commands may ask of the process that runs the bot; it calls back from an event's
+// handling. A function that is absent is not offered. Each throws Error when it cannot be done, and
+// nothing has changed then.
+struct BotControls {
+    std::function<void()> stop;             // ends the process with status 0
+    std::function<void()> restart;          // a new process with the same arguments takes over
+    std::function<void()> reload_settings;  // the plugins get the settings that the file holds now
+};
+
 // What everything that acts on the game works with: the shared parts of one bot, and the everyday
 // actions. Any number of threads may use it at once. Each action takes as long as one exchange with
 // the game server (0.4 s) and throws Error when that fails.
@@ -30,6 +39,7 @@ struct BotContext {
     // Asks the game server who is playing and builds the table of players anew. Takes one exchange
     // for each player.
     std::function<void()> rebuild = {};
+    BotControls controls = {};
 
     void say(std::string_view text) const;
     void message(std::string_view cid, std::string_view text) const;

@@ -16,10 +16,10 @@ namespace qv {
 struct PluginInfo {
     std::string name;
     std::string description;
-    std::vector<std::string> requires_plugins;
-    std::vector<std::string> games;
-    std::vector<std::string> storage_tables;
-    std::vector<std::string> after_plugins;
+    std::vector<std::string> requires_plugins = {};
+    std::vector<std::string> games = {};
+    std::vector<std::string> storage_tables = {};
+    std::vector<std::string> after_plugins = {};
 };
 
 // One feature of the bot. The registry calls a plugin from one thread at a time; work that takes

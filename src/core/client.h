@@ -21,6 +21,8 @@ constexpr auto words(Team) {
 // A side as the game writes it: a number or a word.
 Team team_from_game(std::string_view text);
 
+// The number of a slot; nothing when the text names none: one to three digits.
+std::optional<std::int64_t> slot_number(std::string_view cid);
 // The text as an IPv4 or IPv6 address in its usual form; nothing when it is none.
 std::optional<std::string> ip_address(std::string_view text);
 

@@ -85,6 +85,8 @@ private:
         std::string key;
         std::string name;
     };
+    const Entry* find(EventId id) const;
+
     std::map<std::string, std::size_t, std::less<>> by_key_;
     std::vector<Entry> entries_;
 };

@@ -1,0 +1,78 @@
+#include "core/clients.h"
+
+#include <mutex>
+#include <utility>
+
+#include "base/text.h"
+
+namespace qv {
+
+std::uint64_t Clients::connect(std::string_view cid, Client client) {
+    std::unique_lock lock(mutex_);
+    client.cid = cid;
+    client.serial = ++last_serial_;
+    players_.insert_or_assign(std::string(cid), std::move(client));
+    return last_serial_;
+}
+
+std::optional<Client> Clients::disconnect(std::string_view cid) {
+    std::unique_lock lock(mutex_);
+    const auto player = players_.find(cid);
+    if (player == players_.end()) return std::nullopt;
+    return std::move(players_.extract(player).mapped());
+}
+
+std::optional<Client> Clients::get_by_cid(std::string_view cid) const {
+    std::shared_lock lock(mutex_);
+    const auto player = players_.find(cid);
+    if (player == players_.end()) return std::nullopt;
+    return player->second;
+}
+
+std::optional<Client> Clients::get_by_id(std::int64_t id) const {
+    std::shared_lock lock(mutex_);
+    for (const auto& [cid, client] : players_) {
+        if (client.id == id) return client;
+    }
+    return std::nullopt;
+}
+
+std::vector<Client> Clients::get_all() const {
+    std::shared_lock lock(mutex_);
+    std::vector<Client> all;
+    all.reserve(players_.size());
+    for (const auto& [cid, client] : players_) all.push_back(client);
+    return all;
+}
+
+std::vector<Client> Clients::find_by_name(std::string_view part) const {
+    std::shared_lock lock(mutex_);
+    std::vector<Client> matches;
+    for (const auto& [cid, client] : players_) {
+        if (contains_ignoring_case(client.name, part)) matches.push_back(client);
+    }
+    return matches;
+}
+
+std::size_t Clients::count() const {
+    std::shared_lock lock(mutex_);
+    return players_.size();
+}
+
+bool Clients::update(std::string_view cid, const Change& change) {
+    std::unique_lock lock(mutex_);
+    const auto player = players_.find(cid);
+    if (player == players_.end()) return false;
+    change(player->second);
+    return true;
+}
+
+bool Clients::update_same(std::string_view cid, std::uint64_t serial, const Change& change) {
+    std::unique_lock lock(mutex_);
+    const auto player = players_.find(cid);
+    if (player == players_.end() || player->second.serial != serial) return false;
+    change(player->second);
+    return true;
+}
+
+}  // namespace qv

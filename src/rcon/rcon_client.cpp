@@ -1,0 +1,165 @@
+#include "rcon/rcon_client.h"
+
+#include <arpa/inet.h>
+#include <fmt/format.h>
+#include <netdb.h>
+#include <netinet/in.h>
+#include <poll.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cstring>
+#include <memory>
+#include <utility>
+
+#include "base/error.h"
+#include "base/log.h"
+#include "base/text.h"
+
+namespace qv {
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr std::string_view mark = "\xff\xff\xff\xff";
+constexpr std::size_t reply_header_size = 10;  // the mark, "print" and a line feed
+constexpr std::size_t largest_datagram = 65536;
+
+// A UDP socket that is closed on every way out.
+class Socket {
+public:
+    explicit Socket(const SocketAddress& peer)
+        : descriptor_(::socket(peer.storage.ss_family, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
+        if (descriptor_ < 0) throw Error(system_error_text(errno));
+        if (::connect(descriptor_, reinterpret_cast<const sockaddr*>(&peer.storage), peer.length) !=
+            0) {
+            const int fault = errno;
+            ::close(descriptor_);
+            throw Error(system_error_text(fault));
+        }
+    }
+    ~Socket() { ::close(descriptor_); }
+    Socket(const Socket&) = delete;
+    Socket& operator=(const Socket&) = delete;
+
+    void send(std::string_view datagram) {
+        if (::send(descriptor_, datagram.data(), datagram.size(), 0) < 0) {
+            throw Error(system_error_text(errno));
+        }
+    }
+
+    // The next datagram; nothing when none came before the deadline.
+    std::optional<std::string_view> receive(Clock::time_point deadline) {
+        while (true) {
+            const auto left = std::max(deadline - Clock::now(), Clock::duration::zero());
+            const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(left);
+            const timespec wait{seconds.count(), (left - seconds).count()};
+            pollfd readable{descriptor_, POLLIN, 0};
+            const int ready = ::ppoll(&readable, 1, &wait, nullptr);
+            if (ready == 0) return std::nullopt;
+            const ssize_t size =
+                ready < 0 ? -1 : ::recv(descriptor_, buffer_.get(), largest_datagram, 0);
+            if (size >= 0) return std::string_view(buffer_.get(), size);
+            if (errno != EINTR) throw Error(system_error_text(errno));
+        }
+    }
+
+private:
+    int descriptor_;
+    std::unique_ptr<char[]> buffer_ = std::make_unique_for_overwrite<char[]>(largest_datagram);
+};
+
+std::string_view without_header(std::string_view datagram) {
+    if (datagram.size() >= reply_header_size && datagram.starts_with(mark)) {
+        datagram.remove_prefix(reply_header_size);
+    }
+    return datagram;
+}
+
+// For the log: what follows a name that holds "password" is a secret.
+std::string without_passwords(std::string_view command) {
+    constexpr std::string_view secret = "password";
+    const auto same_letter = [](char a, char b) { return (a | 0x20) == b; };
+    const auto found =
+        std::search(command.begin(), command.end(), secret.begin(), secret.end(), same_letter);
+    const std::size_t end_of_name = command.find(' ', found - command.begin());
+    if (found == command.end() || end_of_name == std::string_view::npos) {
+        return std::string(command);
+    }
+    return std::string(command.substr(0, end_of_name)) + " ***";
+}
+
+}  // namespace
+
+std::string SocketAddress::text() const {
+    std::array<char, INET6_ADDRSTRLEN> host{};
+    if (storage.ss_family == AF_INET6) {
+        const auto& address = reinterpret_cast<const sockaddr_in6&>(storage);
+        inet_ntop(AF_INET6, &address.sin6_addr, host.data(), host.size());
+        return fmt::format("[{}]:{}", host.data(), ntohs(address.sin6_port));
+    }
+    const auto& address = reinterpret_cast<const sockaddr_in&>(storage);
+    inet_ntop(AF_INET, &address.sin_addr, host.data(), host.size());
+    return fmt::format("{}:{}", host.data(), ntohs(address.sin_port));
+}
+
+SocketAddress resolve_host_port(std::string_view host, std::uint16_t port) {
+    const std::string asked = fmt::format("{}:{}", host, port);
+    if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
+
+    addrinfo hints{};
+    hints.ai_socktype = SOCK_DGRAM;
+    hints.ai_flags = AI_NUMERICSERV;
+    addrinfo* found = nullptr;
+    const int fault =
+        ::getaddrinfo(std::string(host).c_str(), std::to_string(port).c_str(), &hints, &found);
+    if (fault != 0) {
+        throw Error("Failed to resolve address '{}': {}", asked,
+                    fault == EAI_SYSTEM ? system_error_text(errno) : ::gai_strerror(fault));
+    }
+    const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> addresses(found, ::freeaddrinfo);
+    if (!addresses) throw Error("DNS lookup for '{}' returned no addresses", asked);
+
+    SocketAddress address;
+    std::memcpy(&address.storage, addresses->ai_addr, addresses->ai_addrlen);
+    address.length = addresses->ai_addrlen;
+    return address;
+}
+
+RconClient::RconClient(SocketAddress address, std::string password,
+                       std::chrono::milliseconds reply_window)
+    : address_(address), password_(std::move(password)), reply_window_(reply_window) {}
+
+std::string RconClient::build_rcon_packet(std::string_view command) const {
+    return fmt::format("{}rcon \"{}\" {}\n", mark, password_, command);
+}
+
+RconReply RconClient::send(std::string_view command) const {
+    Socket socket(address_);
+    socket.send(build_rcon_packet(command));
+
+    // Nothing in an answer marks its end, so the whole window is listened to.
+    const auto deadline = Clock::now() + reply_window_;
+    RconReply reply;
+    try {
+        while (const auto datagram = socket.receive(deadline)) {
+            reply.answered = true;
+            reply.text += without_header(*datagram);
+        }
+    } catch (const Error& fault) {
+        log::error("RCON recv error", {{"error", fault.what()}});
+        if (!reply.answered) throw;
+    }
+    if (!reply.answered) {
+        log::debug("RCON response timeout (may be normal for write commands)",
+                   {{"command", without_passwords(command)}});
+    }
+    // Only now: a character may have been cut in two by the end of a datagram.
+    reply.text = repair_utf8(reply.text);
+    return reply;
+}
+
+}  // namespace qv

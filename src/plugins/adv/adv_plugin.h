@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "plugins/built_in_plugin.h"
+
+namespace qv {
+
+struct AdvSettings {
+    std::vector<std::string> messages = {
+        "^2Welcome to the server!",
+        "^3Visit our website for more info",
+        "^7Type ^2!help ^7for a list of commands",
+        "^7Type ^2!register ^7to save your stats",
+    };
+    std::int64_t interval_secs = 120;
+
+    static auto table() {
+        return std::tuple(
+            setting("messages", &AdvSettings::messages, "Messages",
+                    "Said in chat one after another, one at the start of each round")
+                .never_empty(),
+            setting("interval_secs", &AdvSettings::interval_secs, "Interval (seconds)",
+                    "Only shown in the log; the rounds of the game set the pace"));
+    }
+};
+
+// Says the next advertisement at every round start.
+class AdvPlugin : public PluginWith<AdvSettings> {
+public:
+    AdvPlugin();
+    void on_startup() override;
+
+private:
+    void say_next(const Event& event, const BotContext& bot);
+
+    std::size_t next_ = 0;
+};
+
+}  // namespace qv

@@ -1,0 +1,19 @@
+#include "plugins/players.h"
+
+namespace qv {
+
+std::string slot_text(std::int64_t slot) {
+    return std::to_string(slot);
+}
+
+std::optional<Client> player_in(const BotContext& bot, std::optional<std::int64_t> slot) {
+    if (!slot) return std::nullopt;
+    return bot.clients.get_by_cid(slot_text(*slot));
+}
+
+std::string player_name(const BotContext& bot, std::int64_t slot) {
+    const std::optional<Client> player = player_in(bot, slot);
+    return player ? player->name : "Player#" + slot_text(slot);
+}
+
+}  // namespace qv

@@ -1,0 +1,34 @@
+#include "plugins/typed_passwords.h"
+
+#include "base/text.h"
+
+namespace qv {
+
+std::optional<std::string> with_masked_password(std::string_view chat) {
+    constexpr std::string_view before_command = "!@& \t";
+    const std::size_t begin = chat.find_first_not_of(before_command);
+    if (begin == std::string_view::npos ||
+        chat.substr(0, begin).find_first_of("!@&") == chat.npos) {
+        return std::nullopt;
+    }
+    const std::size_t end = chat.find_first_of(" \t", begin);
+    if (end == std::string_view::npos || trim(chat.substr(end)).empty()) return std::nullopt;
+    const std::string_view command = chat.substr(begin, end - begin);
+    if (!equal_ignoring_ascii_case(command, "login") &&
+        !equal_ignoring_ascii_case(command, "setpassword")) {
+        return std::nullopt;
+    }
+    return std::string(chat.substr(0, end)) + " ********";
+}
+
+std::optional<Event> with_masked_password(const Event& event) {
+    const std::string* text = event.text();
+    if (!text) return std::nullopt;
+    std::optional<std::string> masked = with_masked_password(*text);
+    if (!masked) return std::nullopt;
+    Event copy = event;
+    copy.data = Text{*std::move(masked)};
+    return copy;
+}
+
+}  // namespace qv

@@ -86,9 +86,7 @@ std::string without_passwords(std::string_view command) {
     const auto found =
         std::search(command.begin(), command.end(), secret.begin(), secret.end(), same_letter);
     const std::size_t end_of_name = command.find(' ', found - command.begin());
-    if (found == command.end() || end_of_name == std::string_view::npos) {
-        return std::string(command);
-    }
+    if (end_of_name == std::string_view::npos) return std::string(command);
     return std::string(command.substr(0, end_of_name)) + " ***";
 }
 

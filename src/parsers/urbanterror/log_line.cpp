@@ -1,0 +1,196 @@
+#include "parsers/urbanterror/log_line.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <string>
+
+#include "base/error.h"
+#include "base/log.h"
+#include "base/text.h"
+
+namespace qv {
+
+namespace {
+
+using Groups = Pattern::Match;
+
+constexpr std::string_view unknown_weapon = "UT_MOD_UNKNOWN";
+
+constexpr std::string_view weapons[] = {
+    unknown_weapon,   "UT_MOD_KNIFE",        "UT_MOD_BERETTA",    "UT_MOD_DEAGLE", "UT_MOD_SPAS",
+    "UT_MOD_MP5K",    "UT_MOD_UMP45",        unknown_weapon,      "UT_MOD_LR300",  "UT_MOD_G36",
+    "UT_MOD_PSG1",    unknown_weapon,        unknown_weapon,      unknown_weapon,  "UT_MOD_SR8",
+    "UT_MOD_AK103",   unknown_weapon,        "UT_MOD_NEGEV",      unknown_weapon,  "UT_MOD_M4",
+    "UT_MOD_GLOCK",   "UT_MOD_COLT1911",     "UT_MOD_MAC11",      "UT_MOD_FRF1",   "UT_MOD_BENELLI",
+    "UT_MOD_P90",     "UT_MOD_MAGNUM",       unknown_weapon,      "UT_MOD_TOD50",  unknown_weapon,
+    "UT_MOD_FLAG",    "UT_MOD_KNIFE_THROWN", "UT_MOD_HK69",       unknown_weapon,  "UT_MOD_BLED",
+    "UT_MOD_KICKED",  "UT_MOD_HEGRENADE",    "UT_MOD_SMKGRENADE", "UT_MOD_SR8",    "UT_MOD_SPLODED",
+    "UT_MOD_SLAPPED", "UT_MOD_BOMBED",       "UT_MOD_NUKED",      "UT_MOD_NEGEV",
+};
+
+constexpr std::string_view hit_locations[] = {
+    "HEAD",           "HELMET",          "TORSO",     "VEST",           "LEFT_ARM",
+    "RIGHT_ARM",      "GROIN",           "BUTT",      "LEFT_UPPER_LEG", "RIGHT_UPPER_LEG",
+    "LEFT_LOWER_LEG", "RIGHT_LOWER_LEG", "LEFT_FOOT", "RIGHT_FOOT",
+};
+
+std::int64_t slot(std::string_view digits) {
+    return parse_number<std::int64_t>(digits).value_or(0);
+}
+
+EventData nothing(const Groups&) {
+    return Empty{};
+}
+
+EventData last_group(const Groups& groups) {
+    return Text{std::string(groups.back())};
+}
+
+EventData kill(const Groups& groups) {
+    const std::string weapon(weapon_name(parse_number<std::uint32_t>(groups[3])));
+    return Kill{weapon, 100, weapon, "none"};
+}
+
+EventData hit(const Groups& groups) {
+    float damage = 0;
+    std::from_chars(groups[4].data(), groups[4].data() + groups[4].size(), damage);
+    return Kill{"", damage, "MOD_HIT",
+                std::string(hit_location_name(parse_number<std::uint32_t>(groups[3])))};
+}
+
+EventData info_pairs(const Groups& groups) {
+    return Text{Json(parse_info_string(groups.back())).dump()};
+}
+
+EventData new_map(const Groups& groups) {
+    const InfoPairs pairs = parse_info_string(groups.back());
+    const auto map = std::ranges::find(pairs, "mapname", &InfoPairs::value_type::first);
+    return MapChange{std::nullopt, map == pairs.end() ? "" : std::string(map->second)};
+}
+
+EventData flag_action(const Groups& groups) {
+    return Text{"flag:" + std::string(groups[2])};
+}
+
+EventData bomb_action(const Groups& groups) {
+    return Text{"bomb:" + std::string(groups[1])};
+}
+
+// The line without blanks and minutes and seconds at its start: "  12:34 Kill: ...".
+std::string_view without_time(std::string_view line) {
+    constexpr std::string_view blanks = " \t";
+    constexpr std::string_view digits = "0123456789";
+    std::string_view rest = line;
+    const auto skip = [&rest](std::string_view characters) {
+        const std::size_t length = std::min(rest.find_first_not_of(characters), rest.size());
+        rest.remove_prefix(length);
+        return length > 0;
+    };
+    skip(blanks);
+    if (!skip(digits) || !rest.starts_with(':')) return line;
+    rest.remove_prefix(1);
+    return skip(digits) && skip(blanks) ? rest : line;
+}
+
+}  // namespace
+
+// How one kind of line reads. At most one rule fits a line: the one for its first word.
+struct LogLineRule {
+    std::string_view first_word;
+    std::string_view pattern;
+    std::string_view event;  // its key; empty when nothing happened that matters
+    // The groups that hold the slots of the players; 0 for none.
+    int client = 0;
+    int target = 0;
+    EventData (*data)(const Groups&) = nothing;
+};
+
+namespace {
+
+// The most frequent kinds first.
+constexpr LogLineRule rules[] = {
+    {"Hit", R"(^Hit:\s+(\d+)\s+(\d+)\s+(\d+)\s+(\d+):\s+.+\s+hit\s+.+\s+in the\s+.+$)",
+     "EVT_CLIENT_DAMAGE", 2, 1, hit},
+    {"Item", R"(^Item:\s+(\d+)\s+(\S+)$)", "EVT_CLIENT_ITEM_PICKUP", 1, 0, last_group},
+    {"Kill", R"(^Kill:\s+(\d+)\s+(\d+)\s+(\d+):\s+.+\s+killed\s+.+\s+by\s+\S+$)", "EVT_CLIENT_KILL",
+     1, 2, kill},
+    {"ClientSpawn", R"(^ClientSpawn:\s+(\d+)$)", "EVT_CLIENT_SPAWN", 1},
+    {"say", R"(^say:\s*(\d+)\s+.+?:\s*(.+)$)", "EVT_CLIENT_SAY", 1, 0, last_group},
+    {"sayteam", R"(^sayteam:\s*(\d+)\s+.+?:\s*(.+)$)", "EVT_CLIENT_TEAM_SAY", 1, 0, last_group},
+    {"ClientUserinfo", R"(^ClientUserinfo:\s+(\d+)\s+(.+)$)", "EVT_CLIENT_INFO_CHANGE", 1, 0,
+     info_pairs},
+    {"ClientUserinfoChanged", R"(^ClientUserinfoChanged:\s+(\d+)\s+(.+)$)",
+     "EVT_CLIENT_INFO_CHANGE", 1, 0, info_pairs},
+    {"Flag", R"(^Flag:\s+(\d+)\s+(\d+):\s+.+$)", "EVT_CLIENT_ACTION", 1, 0, flag_action},
+    {"Bomb", R"(^Bomb\s+(\w+)\s+by\s+(\d+)$)", "EVT_CLIENT_ACTION", 2, 0, bomb_action},
+    {"ClientConnect", R"(^ClientConnect:\s+(\d+)$)", "EVT_CLIENT_CONNECT", 1},
+    {"ClientBegin", R"(^ClientBegin:\s+(\d+)$)", "EVT_CLIENT_JOIN", 1},
+    {"ClientDisconnect", R"(^ClientDisconnect:\s+(\d+)$)", "EVT_CLIENT_DISCONNECT", 1},
+    {"Callvote", R"re(^Callvote:\s+(\d+)\s+-\s+"(.*)"$)re", "EVT_CLIENT_CALLVOTE", 1, 0,
+     last_group},
+    // Slot, name, account, notoriety. The name may hold hyphens, so the account is found from the
+    // right: otherwise a player could name himself into somebody else's account.
+    {"AccountValidated", R"(^AccountValidated:\s+(\d+)\s+-\s+.+\s+-\s+(.+?)\s+-\s+.+$)",
+     "EVT_CLIENT_AUTH", 1, 0, last_group},
+    {"AccountRejected", R"(^AccountRejected:\s+(\d+)\s+-\s+.+?\s+-\s+(.+)$)", ""},
+    {"InitRound", R"(^InitRound:)", "EVT_GAME_ROUND_START"},
+    {"SurvivorWinner", R"(^SurvivorWinner:\s+(\w+)$)", "EVT_GAME_ROUND_END", 0, 0, last_group},
+    {"Warmup", R"(^Warmup:$)", "EVT_GAME_WARMUP"},
+    {"InitGame", R"(^InitGame:\s*(.+)$)", "EVT_GAME_MAP_CHANGE", 0, 0, new_map},
+    {"ShutdownGame", R"(^ShutdownGame:)", "EVT_GAME_EXIT"},
+};
+
+}  // namespace
+
+LogLineReader::LogLineReader(const EventRegistry& events) {
+    for (const LogLineRule& rule : rules) {
+        const std::optional<EventId> event = events.get_id(rule.event);
+        if (!event && !rule.event.empty()) throw Error("No event has the key '{}'", rule.event);
+        kinds_.push_back({&rule, Pattern(rule.pattern), event.value_or(EventId{})});
+    }
+}
+
+ParsedAction LogLineReader::read(const LogLine& line) const {
+    const std::string_view text = without_time(line.content);
+    const std::string_view first_word = text.substr(0, text.find_first_of(": "));
+    const auto kind = std::ranges::find(kinds_, first_word,
+                                        [](const Kind& known) { return known.rule->first_word; });
+    const auto match = kind == kinds_.end() ? std::nullopt : kind->pattern.match(text);
+    if (!match) {
+        if (!text.empty() && !text.starts_with('-')) {
+            log::debug("Unrecognized log line", {{"line", text}});
+        }
+        return Unrecognized{line.raw};
+    }
+    const Groups& groups = *match;
+    const LogLineRule& rule = *kind->rule;
+    if (rule.event.empty()) {
+        log::debug("Account rejected", {{"cid", slot(groups[1])}, {"reason", groups[2]}});
+        return Ignored{};
+    }
+    Event event(kind->event, rule.data(groups));
+    if (rule.client != 0) event.client_id = slot(groups[rule.client]);
+    if (rule.target != 0) event.target_id = slot(groups[rule.target]);
+    return event;
+}
+
+std::string_view weapon_name(std::optional<std::uint32_t> number) {
+    return number && *number < std::size(weapons) ? weapons[*number] : unknown_weapon;
+}
+
+std::string_view hit_location_name(std::optional<std::uint32_t> number) {
+    return number && *number < std::size(hit_locations) ? hit_locations[*number] : "UNKNOWN";
+}
+
+InfoPairs parse_info_string(std::string_view text) {
+    if (text.starts_with('\\')) text.remove_prefix(1);
+    const std::vector<std::string_view> parts = split(text, '\\');
+    InfoPairs pairs;
+    pairs.reserve(parts.size() / 2);
+    for (std::size_t i = 0; i + 1 < parts.size(); i += 2)
+        pairs.emplace_back(parts[i], parts[i + 1]);
+    return pairs;
+}
+
+}  // namespace qv

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/pattern.h"
+#include "core/event.h"
+#include "core/game_parser.h"
+
+namespace qv {
+
+// The game's names for the numbers in kill and hit lines: "UT_MOD_UNKNOWN" and "UNKNOWN" for a
+// number that it does not know.
+std::string_view weapon_name(std::optional<std::uint32_t> number);
+std::string_view hit_location_name(std::optional<std::uint32_t> number);
+
+// The pairs of an info string such as `\name\Rico\ip\10.0.0.5:27960`, in its order and with
+// duplicates. A last key without a value is dropped. The texts point into the given one.
+using InfoPairs = std::vector<std::pair<std::string_view, std::string_view>>;
+InfoPairs parse_info_string(std::string_view text);
+
+struct LogLineRule;
+
+// Turns lines of the game log into events.
+class LogLineReader {
+public:
+    // The registry must outlive the reader.
+    explicit LogLineReader(const EventRegistry& events);
+
+    ParsedAction read(const LogLine& line) const;
+
+private:
+    struct Kind {
+        const LogLineRule* rule;
+        Pattern pattern;
+        EventId event;
+    };
+
+    std::vector<Kind> kinds_;
+};
+
+}  // namespace qv

@@ -1,0 +1,111 @@
+#include "parsers/urbanterror/replies.h"
+
+#include <utility>
+
+#include "base/pattern.h"
+#include "base/text.h"
+
+namespace qv {
+
+namespace {
+
+struct Entry {
+    std::string_view key;
+    std::string_view value;
+};
+
+// "sv_maxclients      16": a word, blanks and the rest. Nothing when there is no rest.
+std::optional<Entry> read_entry(std::string_view line) {
+    line = trim(line);
+    const std::size_t end = line.find_first_of(" \t");
+    if (end == std::string_view::npos) return std::nullopt;
+    return Entry{line.substr(0, end), trim(line.substr(end))};
+}
+
+}  // namespace
+
+std::vector<StatusPlayer> read_status(std::string_view reply) {
+    // slot, score, ping, name, last message, address, port of the client, rate
+    static const Pattern row(R"(^\s*(\d+)\s+(-?\d+)\s+(\d+)\s+(.*?)\s+\d+\s+(\S+)\s+\d+\s+\d+$)");
+    std::vector<StatusPlayer> players;
+    for (const std::string_view line : lines(reply)) {
+        if (const auto match = row.match(line)) {
+            const Pattern::Match& group = *match;
+            players.push_back({.slot = std::string(group[1]),
+                               .score = parse_number<std::int32_t>(group[2]).value_or(0),
+                               .ping = parse_number<std::uint32_t>(group[3]).value_or(0),
+                               .name = std::string(trim(group[4])),
+                               .address = std::string(group[5])});
+        }
+    }
+    return players;
+}
+
+PlayerInfo read_player_info(std::string_view cid, std::string_view reply) {
+    static constexpr std::pair<std::string_view, std::string PlayerInfo::*> fields[] = {
+        {"name", &PlayerInfo::name},   {"n", &PlayerInfo::name},    {"cl_guid", &PlayerInfo::guid},
+        {"ip", &PlayerInfo::ip},       {"team", &PlayerInfo::team}, {"t", &PlayerInfo::team},
+        {"authl", &PlayerInfo::authl}, {"gear", &PlayerInfo::gear}, {"cg_rgb", &PlayerInfo::cg_rgb},
+    };
+    PlayerInfo player;
+    player.cid = cid;
+    for (const std::string_view line : lines(reply)) {
+        const std::optional<Entry> entry = read_entry(line);
+        if (!entry) continue;
+        for (const auto& [key, field] : fields) {
+            if (key == entry->key) player.*field = entry->value;
+        }
+    }
+    player.ip.resize(std::min(player.ip.find(':'), player.ip.size()));
+    return player;
+}
+
+std::vector<PlayerTeam> read_player_teams(std::string_view reply) {
+    constexpr std::string_view label = "TEAM:";
+    std::vector<PlayerTeam> teams;
+    for (const std::string_view full_line : lines(reply)) {
+        const std::string_view line = trim(full_line);
+        const std::string_view slot = line.substr(0, line.find(':'));
+        const std::size_t at = line.find(label);
+        if (!slot_number(slot) || at == std::string_view::npos) continue;
+        const std::vector<std::string_view> rest = words(line.substr(at + label.size()));
+        teams.push_back(
+            {std::string(slot), rest.empty() ? Team::Unknown : team_from_game(rest[0])});
+    }
+    return teams;
+}
+
+std::map<std::string, std::string> read_server_info(std::string_view reply) {
+    std::map<std::string, std::string> variables;
+    for (const std::string_view line : lines(reply)) {
+        const std::optional<Entry> entry = read_entry(line);
+        if (!entry || trim(line).starts_with("Server info")) continue;
+        variables.insert_or_assign(std::string(entry->key), std::string(entry->value));
+    }
+    return variables;
+}
+
+std::optional<std::string> read_cvar_value(std::string_view reply) {
+    constexpr std::string_view label = "is:\"";
+    const std::size_t label_at = reply.find(label);
+    if (label_at == std::string_view::npos) return std::nullopt;
+    std::string_view value = reply.substr(label_at + label.size());
+    value = value.substr(0, value.find('"'));
+    if (value.size() >= 2 && value[value.size() - 2] == '^') value.remove_suffix(2);
+    return std::string(value);
+}
+
+std::vector<std::string> read_map_names(std::string_view reply) {
+    constexpr std::string_view ending = ".bsp";
+    std::vector<std::string> maps;
+    for (const std::string_view line : lines(reply)) {
+        std::string_view name = trim(line);
+        if (!name.ends_with(ending)) continue;
+        name.remove_prefix(name.rfind('/') + 1);  // npos + 1 is 0
+        while (name.ends_with(ending)) name.remove_suffix(ending.size());
+        if (!name.empty()) maps.emplace_back(name);
+    }
+    return maps;
+}
+
+}  // namespace qv

@@ -4,6 +4,7 @@
 
 #include <stdexcept>
 #include <string>
+#include <utility>
 
 namespace qv {
 
@@ -17,7 +18,7 @@ public:
         : std::runtime_error(fmt::format(text, std::forward<Args>(args)...)) {}
 };
 
-// The message of errno (or of the given error number), as the system words it.
+// The system's description of an errno value with its number: "Permission denied (os error 13)".
 std::string system_error_text(int error_number);
 
 }  // namespace qv

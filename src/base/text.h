@@ -2,12 +2,28 @@
 
 #include <charconv>
 #include <concepts>
+#include <cstddef>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 namespace qv {
+
+// One character of a UTF-8 text. Invalid bytes read as U+FFFD; `length` then covers as many of them
+// as one U+FFFD replaces.
+struct Character {
+    char32_t code;
+    std::size_t length;  // in bytes
+    bool valid = true;
+
+    // True for line breaks too, those of Unicode included.
+    bool is_control() const {
+        return code < 0x20 || (code >= 0x7F && code < 0xA0) || code == 0x2028 || code == 0x2029;
+    }
+};
+// The first character of a text that is not empty.
+Character first_character(std::string_view text);
 
 // Without the Unicode white space at both ends.
 std::string_view trim(std::string_view text);

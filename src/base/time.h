@@ -26,10 +26,10 @@ std::string sql_time(Time time);
 std::string time_digits(Time time);
 
 // Reads an RFC 3339 date and time with Z or a numeric offset. On failure the result is nothing and
-// `fault`, when given, gets one of the six messages that peers know:
-// "input contains invalid characters", "premature end of input", "trailing input",
-// "input is out of range", "no possible date and time matching input",
-// "input is not enough for unique date and time".
+// `fault`, when given, gets one of the messages that peers know:
+// - "premature end of input", "input contains invalid characters", "trailing input";
+// - "input is out of range": a month 13, a 30 February, a year that Time does not reach;
+// - "no possible date and time matching input": a second 60 where no leap second can be.
 std::optional<Time> parse_rfc3339(std::string_view text, std::string* fault = nullptr);
 // Reads the form of sql_time() exactly.
 std::optional<Time> parse_sql_time(std::string_view text);

@@ -1,0 +1,185 @@
+#include "base/log.h"
+
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <list>
+#include <mutex>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "base/text.h"
+#include "base/time.h"
+
+namespace qv::log {
+namespace {
+
+struct Filter {
+    Level level = Level::info;
+    std::vector<std::pair<std::string, Level>> rooms;
+
+    bool passes(Level line, std::string_view room) const {
+        for (const auto& [name, least] : rooms) {
+            if (name == room) return line >= least;
+        }
+        return line >= level;
+    }
+};
+
+const Filter default_filter;
+std::atomic<const Filter*> filter = &default_filter;
+
+std::mutex output;  // guards what follows and keeps lines whole
+std::list<Filter> read_filters;
+std::string* captured = nullptr;
+
+std::optional<Level> read_level(std::string_view text) {
+    constexpr std::pair<std::string_view, Level> names[] = {
+        {"debug", Level::debug}, {"info", Level::info}, {"warn", Level::warn},
+        {"error", Level::error}, {"off", Level::off},
+    };
+    for (const auto& [name, level] : names) {
+        if (equal_ignoring_ascii_case(name, text)) return level;
+    }
+    return std::nullopt;
+}
+
+// Nothing when any part of it cannot be read.
+std::optional<Filter> read_filter(std::string_view text) {
+    Filter filter;
+    for (const std::string_view part : split(text, ',')) {
+        const std::size_t sign = part.find('=');
+        const auto level = read_level(trim(sign == part.npos ? part : part.substr(sign + 1)));
+        if (!level) return std::nullopt;
+        if (sign == part.npos) {
+            filter.level = *level;
+        } else {
+            filter.rooms.emplace_back(trim(part.substr(0, sign)), *level);
+        }
+    }
+    return filter;
+}
+
+// "rcon" for .../src/rcon/rcon_client.cpp, "main" for .../src/main.cpp.
+std::string_view room(const Where& where) {
+    std::string_view path = where.file_name();
+    if (const std::size_t at = path.rfind("src/"); at != path.npos) path.remove_prefix(at + 4);
+    return path.substr(0, path.find_first_of("/."));
+}
+
+void append_escaped(std::string& line, std::string_view text, bool in_quotes) {
+    while (!text.empty()) {
+        const Character first = first_character(text);
+        if (first.code == '\n') {
+            line += "\\n";
+        } else if (first.code == '\t') {
+            line += "\\t";
+        } else if (first.code == '\r') {
+            line += "\\r";
+        } else if (first.is_control()) {
+            fmt::format_to(std::back_inserter(line), "\\u{{{:x}}}",
+                           static_cast<std::uint32_t>(first.code));
+        } else if (!first.valid) {
+            line += "\uFFFD";
+        } else {
+            if (in_quotes && (first.code == '"' || first.code == '\\')) line += '\\';
+            line += text.substr(0, first.length);
+        }
+        text.remove_prefix(first.length);
+    }
+}
+
+void append_field(std::string& line, const Field& field) {
+    const bool quotes = field.quoted && (field.value.empty() ||
+                                         field.value.find_first_of(" \"=") != std::string::npos);
+    line += ' ';
+    line += field.name;
+    line += quotes ? "=\"" : "=";
+    append_escaped(line, field.value, quotes);
+    if (quotes) line += '"';
+}
+
+// "2026-01-31T18:04:05.123Z", always with three digits, so that lines stand in columns.
+std::string time_text(Time time) {
+    const auto second = std::chrono::floor<std::chrono::seconds>(time);
+    std::string text = rfc3339(second);
+    text.pop_back();
+    const auto rest = std::chrono::floor<std::chrono::milliseconds>(time - second);
+    return fmt::format("{}.{:03}Z", text, rest.count());
+}
+
+void write_whole(std::string_view text) {
+    while (!text.empty()) {
+        const ssize_t written = ::write(STDOUT_FILENO, text.data(), text.size());
+        if (written < 0) {
+            if (errno == EINTR) continue;
+            return;  // nowhere to report that there is nowhere to report
+        }
+        text.remove_prefix(static_cast<std::size_t>(written));
+    }
+}
+
+void print(Level level, std::string_view name, std::string_view message, Fields fields,
+           const Where& where) {
+    if (!enabled(level, where)) return;
+    std::string line = fmt::format("{:>5} {}: ", name, room(where));
+    append_escaped(line, message, false);
+    for (const Field& field : fields) append_field(line, field);
+    line += '\n';
+
+    std::lock_guard lock(output);
+    if (captured) {
+        *captured += line;
+    } else {
+        write_whole(fmt::format("{} {}", time_text(now()), line));
+    }
+}
+
+}  // namespace
+
+void start() {
+    const char* text = std::getenv("QV_LOG");
+    std::lock_guard lock(output);
+    // Other threads may still look at an earlier one, so none is ever freed.
+    filter = &read_filters.emplace_back(read_filter(text ? text : "info").value_or(Filter{}));
+}
+
+bool enabled(Level level, const Where& where) {
+    return filter.load()->passes(level, room(where));
+}
+
+void debug(std::string_view message, Fields fields, const Where& where) {
+    print(Level::debug, "DEBUG", message, fields, where);
+}
+
+void info(std::string_view message, Fields fields, const Where& where) {
+    print(Level::info, "INFO", message, fields, where);
+}
+
+void warn(std::string_view message, Fields fields, const Where& where) {
+    print(Level::warn, "WARN", message, fields, where);
+}
+
+void error(std::string_view message, Fields fields, const Where& where) {
+    print(Level::error, "ERROR", message, fields, where);
+}
+
+Capture::Capture() {
+    std::lock_guard lock(output);
+    captured = new std::string;
+}
+
+Capture::~Capture() {
+    std::lock_guard lock(output);
+    delete std::exchange(captured, nullptr);
+}
+
+std::string Capture::text() const {
+    std::lock_guard lock(output);
+    return *captured;
+}
+
+}  // namespace qv::log

@@ -1,0 +1,135 @@
+#include "base/pattern.h"
+
+#define PCRE2_CODE_UNIT_WIDTH 8
+#include <pcre2.h>
+
+#include <array>
+
+#include "base/error.h"
+#include "base/log.h"
+
+namespace qv {
+namespace {
+
+// Backtracking steps for one text. Sound patterns need a few hundred for a line of chat; this many
+// take some milliseconds.
+constexpr std::uint32_t match_limit = 1'000'000;
+constexpr std::uint32_t depth_limit = 100'000;
+constexpr std::uint32_t heap_limit_kib = 64 * 1024;
+
+std::string engine_text(int number) {
+    std::array<PCRE2_UCHAR, 256> text{};
+    pcre2_get_error_message(number, text.data(), text.size());
+    return reinterpret_cast<const char*>(text.data());
+}
+
+PCRE2_SPTR units(std::string_view text) {
+    return reinterpret_cast<PCRE2_SPTR>(text.data());
+}
+
+// What a thread needs for matching, made once and used for every pattern.
+class Workplace {
+public:
+    Workplace()
+        : context_(pcre2_match_context_create(nullptr)),
+          stack_(pcre2_jit_stack_create(32 * 1024, 1024 * 1024, nullptr)) {
+        pcre2_set_match_limit(context_, match_limit);
+        pcre2_set_depth_limit(context_, depth_limit);
+        pcre2_set_heap_limit(context_, heap_limit_kib);
+        pcre2_jit_stack_assign(context_, nullptr, stack_);
+    }
+    ~Workplace() {
+        pcre2_match_data_free(data_);
+        pcre2_match_context_free(context_);
+        pcre2_jit_stack_free(stack_);
+    }
+    Workplace(const Workplace&) = delete;
+    Workplace& operator=(const Workplace&) = delete;
+
+    // Room for at least that many groups.
+    pcre2_match_data* data(std::uint32_t groups) {
+        if (!data_ || pcre2_get_ovector_count(data_) < groups) {
+            pcre2_match_data_free(data_);
+            data_ = pcre2_match_data_create(groups, nullptr);
+        }
+        return data_;
+    }
+    pcre2_match_context* context() const { return context_; }
+
+private:
+    pcre2_match_context* context_;
+    pcre2_jit_stack* stack_;
+    pcre2_match_data* data_ = nullptr;
+};
+
+Workplace& workplace() {
+    thread_local Workplace workplace;
+    return workplace;
+}
+
+}  // namespace
+
+struct Pattern::Code {
+    Code(std::string_view text, Case letters) {
+        // "$" matches at the very end only: a name that is checked cannot end in a line feed.
+        const std::uint32_t options = PCRE2_UTF | PCRE2_UCP | PCRE2_DOLLAR_ENDONLY |
+                                      (letters == Case::ignored ? PCRE2_CASELESS : 0);
+        int fault = 0;
+        PCRE2_SIZE place = 0;
+        code = pcre2_compile(units(text), text.size(), options, &fault, &place, nullptr);
+        if (!code) throw Error(engine_text(fault));
+        pcre2_jit_compile(code, PCRE2_JIT_COMPLETE);  // without it matching is only slower
+        std::uint32_t captures = 0;
+        pcre2_pattern_info(code, PCRE2_INFO_CAPTURECOUNT, &captures);
+        groups = captures + 1;
+    }
+    ~Code() { pcre2_code_free(code); }
+    Code(const Code&) = delete;
+    Code& operator=(const Code&) = delete;
+
+    // The places of the groups in the text, valid until the thread matches again; nothing when the
+    // text does not match.
+    const PCRE2_SIZE* find(std::string_view text, const std::string& pattern) const {
+        Workplace& place = workplace();
+        pcre2_match_data* data = place.data(groups);
+        const int result = pcre2_match(code, units(text), text.size(), 0, 0, data, place.context());
+        if (result >= 0) return pcre2_get_ovector_pointer(data);
+        const bool invalid_text =
+            result <= PCRE2_ERROR_UTF8_ERR1 && result >= PCRE2_ERROR_UTF8_ERR21;
+        if (result != PCRE2_ERROR_NOMATCH && !invalid_text) {
+            log::warn("Pattern gave up on a text",
+                      {{"pattern", pattern}, {"error", engine_text(result)}});
+        }
+        return nullptr;
+    }
+
+    pcre2_code* code;
+    std::uint32_t groups;
+};
+
+Pattern::Pattern(std::string_view text, Case letters)
+    : text_(text), code_(std::make_shared<const Code>(text, letters)) {}
+
+bool Pattern::found_in(std::string_view text) const {
+    return code_->find(text, text_);
+}
+
+std::optional<Pattern::Match> Pattern::match(std::string_view text) const {
+    const PCRE2_SIZE* places = code_->find(text, text_);
+    if (!places) return std::nullopt;
+    Match match(code_->groups);
+    for (std::size_t i = 0; i < match.size(); ++i) {
+        const PCRE2_SIZE start = places[2 * i];
+        if (start != PCRE2_UNSET) match[i] = text.substr(start, places[2 * i + 1] - start);
+    }
+    return match;
+}
+
+std::size_t Pattern::group(std::string_view name) const {
+    const std::string text(name);
+    const int number = pcre2_substring_number_from_name(code_->code, units(text));
+    if (number < 0) throw Error("The pattern has no group \"{}\"", name);
+    return static_cast<std::size_t>(number);
+}
+
+}  // namespace qv

@@ -1,0 +1,183 @@
+#include "base/time.h"
+
+#include <fmt/format.h>
+
+namespace qv {
+namespace {
+
+using namespace std::chrono;
+
+// What a calendar and a clock on the wall show in UTC.
+struct Parts {
+    explicit Parts(Time time)
+        : day(floor<days>(time)), date(day), clock(floor<nanoseconds>(time - day)) {}
+
+    sys_days day;
+    year_month_day date;
+    hh_mm_ss<nanoseconds> clock;
+};
+
+std::string date_and_clock(Time time, const char* form) {
+    const Parts parts(time);
+    return fmt::format(fmt::runtime(form), static_cast<int>(parts.date.year()),
+                       static_cast<unsigned>(parts.date.month()),
+                       static_cast<unsigned>(parts.date.day()), parts.clock.hours().count(),
+                       parts.clock.minutes().count(), parts.clock.seconds().count());
+}
+
+// The fewest of 0, 3, 6 and 9 digits that show the whole fraction.
+std::string fraction(Time time) {
+    const auto nanos = duration_cast<nanoseconds>(time - floor<seconds>(time)).count();
+    if (nanos == 0) return {};
+    if (nanos % 1'000'000 == 0) return fmt::format(".{:03}", nanos / 1'000'000);
+    if (nanos % 1'000 == 0) return fmt::format(".{:06}", nanos / 1'000);
+    return fmt::format(".{:09}", nanos);
+}
+
+// Reads a text of fixed parts from the left. The first fault is kept; what is read after it is
+// void.
+class Reader {
+public:
+    explicit Reader(std::string_view text) : rest_(text) {}
+
+    char one_of(std::string_view choices) {
+        if (rest_.empty()) return fail("premature end of input");
+        const char found = rest_.front();
+        if (choices.find(found) == choices.npos) return fail("input contains invalid characters");
+        rest_.remove_prefix(1);
+        return found;
+    }
+
+    int number(int digits, int lowest, int highest) {
+        int number = 0;
+        for (; digits > 0; --digits) number = number * 10 + (one_of("0123456789") - '0');
+        if (number < lowest || number > highest) fail("input is out of range");
+        return number;
+    }
+
+    bool at_digit() const { return !rest_.empty() && rest_[0] >= '0' && rest_[0] <= '9'; }
+    bool at(char character) const { return rest_.starts_with(character); }
+
+    void end() {
+        if (!rest_.empty()) fail("trailing input");
+    }
+
+    char fail(const char* fault) {
+        if (!fault_) fault_ = fault;
+        rest_ = {};
+        return '0';
+    }
+    const char* fault() const { return fault_; }
+
+private:
+    std::string_view rest_;
+    const char* fault_ = nullptr;
+};
+
+struct DateAndClock {
+    sys_seconds time;
+    bool leap_second;  // second 60, which `time` holds as the second after it
+};
+
+DateAndClock read_date_and_clock(Reader& reader, std::string_view between) {
+    const year year{reader.number(4, 0, 9999)};
+    reader.one_of("-");
+    const month month(reader.number(2, 1, 12));
+    reader.one_of("-");
+    const day day(reader.number(2, 1, 31));
+    const year_month_day date = year / month / day;
+    if (!date.ok()) reader.fail("input is out of range");
+    reader.one_of(between);
+    const hours hour{reader.number(2, 0, 23)};
+    reader.one_of(":");
+    const minutes minute{reader.number(2, 0, 59)};
+    reader.one_of(":");
+    const seconds second{reader.number(2, 0, 60)};
+    return {sys_days{date} + hour + minute + second, second.count() == 60};
+}
+
+// Digits beyond the ninth are dropped.
+nanoseconds read_fraction(Reader& reader) {
+    if (!reader.at('.')) return {};
+    reader.one_of(".");
+    std::int64_t nanos = 0;
+    std::int64_t unit = 100'000'000;
+    do {
+        nanos += unit * reader.number(1, 0, 9);
+        unit /= 10;
+    } while (reader.at_digit());
+    return nanoseconds{nanos};
+}
+
+minutes read_offset(Reader& reader) {
+    const char sign = reader.one_of("Zz+-");
+    if (sign != '+' && sign != '-') return {};
+    const hours hour{reader.number(2, 0, 23)};
+    reader.one_of(":");
+    const minutes offset = hour + minutes{reader.number(2, 0, 59)};
+    return sign == '-' ? -offset : offset;
+}
+
+// What the reader has read as an instant, if it is one.
+std::optional<Time> instant(Reader& reader, DateAndClock shown, nanoseconds fraction = {}) {
+    if (shown.leap_second && shown.time != floor<days>(shown.time)) {
+        reader.fail("no possible date and time matching input");
+    }
+    if (shown.time <= floor<seconds>(Time::min()) || shown.time >= floor<seconds>(Time::max())) {
+        reader.fail("input is out of range");
+    }
+    if (reader.fault()) return std::nullopt;
+    return Time(shown.time) + fraction;
+}
+
+}  // namespace
+
+Time now() {
+    return system_clock::now();
+}
+
+std::int64_t unix_seconds(Time time) {
+    return floor<seconds>(time).time_since_epoch().count();
+}
+
+Time from_unix_seconds(std::int64_t count) {
+    return Time(seconds(count));
+}
+
+std::string rfc3339(Time time) {
+    return date_and_clock(time, "{:04}-{:02}-{:02}T{:02}:{:02}:{:02}") + fraction(time) + "Z";
+}
+
+std::string rfc3339_offset(Time time) {
+    std::string text = rfc3339(time);
+    text.pop_back();
+    return text + "+00:00";
+}
+
+std::string sql_time(Time time) {
+    return date_and_clock(time, "{:04}-{:02}-{:02} {:02}:{:02}:{:02}");
+}
+
+std::string time_digits(Time time) {
+    return date_and_clock(time, "{:04}{:02}{:02}{:02}{:02}{:02}");
+}
+
+std::optional<Time> parse_rfc3339(std::string_view text, std::string* fault) {
+    Reader reader(text);
+    DateAndClock shown = read_date_and_clock(reader, "Tt ");
+    const nanoseconds fraction = read_fraction(reader);
+    shown.time -= read_offset(reader);
+    reader.end();
+    const std::optional<Time> time = instant(reader, shown, fraction);
+    if (!time && fault) *fault = reader.fault();
+    return time;
+}
+
+std::optional<Time> parse_sql_time(std::string_view text) {
+    Reader reader(text);
+    const DateAndClock shown = read_date_and_clock(reader, " ");
+    reader.end();
+    return instant(reader, shown);
+}
+
+}  // namespace qv

@@ -34,8 +34,10 @@ struct Field {
     bool omits_absent = false;
     bool is_secret = false;
     bool is_written = true;
+    bool is_object = false;
 
-    // A missing key leaves the value that a new record has.
+    // A missing key leaves the value that a new record has, and the array form may end before the
+    // field. An optional field without it needs its place in the array form, if only for a null.
     constexpr Field defaulted() const { return with(&Field::has_default, true); }
     // An absent value or an empty list is left out, not written as null or [].
     constexpr Field omit_absent() const { return with(&Field::omits_absent, true); }
@@ -43,6 +45,8 @@ struct Field {
     constexpr Field secret() const { return with(&Field::is_secret, true); }
     // Readers know the field, writers leave it out.
     constexpr Field never_written() const { return with(&Field::is_written, false); }
+    // For a generic value: only an object is accepted.
+    constexpr Field object() const { return with(&Field::is_object, true); }
 
 private:
     constexpr Field with(bool Field::*flag, bool value) const {
@@ -68,6 +72,53 @@ constexpr Table<R, M...> table(std::string_view name, Field<R, M>... fields) {
     return {name, {fields...}};
 }
 
+// A tagged union is a std::variant that describes itself in the same way. It travels as an object
+// of a tag, the name of the kind, and the kind's content:
+//
+//     struct Restart {};
+//     struct ChangeMap {
+//         std::string map;
+//     };
+//     struct Request : std::variant<Restart, ChangeMap, Penalty> {
+//         using variant::variant;
+//
+//         static constexpr auto table() {
+//             return record::tagged_union(
+//                 "Request", "type", "params",
+//                 record::kind<Restart>("Restart"),  // {"type":"Restart"}
+//                 record::kind<ChangeMap>("ChangeMap", record::field("map", &ChangeMap::map)),
+//                 record::kind<Penalty>("Penalty"));  // a record, which has a table of its own
+//         }
+//     };
+//
+// The kinds stand in the order of the variant. The content of a kind with fields is always an
+// object; the content of a kind that is a record reads as that record does, array form included.
+template <class T, class... F>
+struct Kind {
+    std::string_view name;
+    std::tuple<F...> fields;
+};
+
+template <class T, class... F>
+constexpr Kind<T, F...> kind(std::string_view name, F... fields) {
+    return {name, {fields...}};
+}
+
+template <class... K>
+struct TaggedUnion {
+    std::string_view name;
+    std::string_view tag;
+    std::string_view content;
+    std::tuple<K...> kinds;
+};
+
+template <class... K>
+constexpr TaggedUnion<K...> tagged_union(std::string_view name, std::string_view tag,
+                                         std::string_view content, K... kinds) {
+    return {name, tag, content, {kinds...}};
+}
+
+// A record or a tagged union.
 template <class T>
 concept Record = requires {
     T::table();

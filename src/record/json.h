@@ -1,0 +1,68 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "record/read_error.h"
+#include "record/shape.h"
+#include "record/value.h"
+
+// Records as JSON. T is a record, a tagged union, a word enumeration, a plain value, or an optional
+// or a list of these.
+namespace qv::record {
+
+namespace detail {
+void write_text(std::string& out, const Shape& shape, const void* value);
+std::string write_indented(const Shape& shape, const void* value);
+Json make_value(const Shape& shape, const void* value);
+void read_whole_text(std::string_view text, const Shape& shape, void* target);
+void read_body(std::string_view text, const Shape& shape, void* target);
+void read_value(const Json& value, const Shape& shape, void* target);
+}  // namespace detail
+
+// Compact text, with the fields in the order of their table.
+template <class T>
+std::string to_json(const T& value) {
+    std::string out;
+    detail::write_text(out, shape_of<T>(), &value);
+    return out;
+}
+
+// The same on several lines, indented by two blanks, for files that people read.
+template <class T>
+std::string to_indented_json(const T& value) {
+    return detail::write_indented(shape_of<T>(), &value);
+}
+
+// As a generic value, whose objects have their keys in ascending order.
+template <class T>
+Json to_value(const T& value) {
+    return detail::make_value(shape_of<T>(), &value);
+}
+
+// Reads a text that holds this one value and at most white space around it. Throws ReadError.
+template <class T>
+T from_json(std::string_view text) {
+    T value{};
+    detail::read_whole_text(text, shape_of<T>(), &value);
+    return value;
+}
+
+// Reads the body of a web request: what follows the value is ignored, and the message of the
+// ReadError begins with the path of the faulty key.
+template <class T>
+T from_body(std::string_view text) {
+    T value{};
+    detail::read_body(text, shape_of<T>(), &value);
+    return value;
+}
+
+// Throws ReadError, without a position.
+template <class T>
+T from_value(const Json& value) {
+    T result{};
+    detail::read_value(value, shape_of<T>(), &result);
+    return result;
+}
+
+}  // namespace qv::record

@@ -1,0 +1,112 @@
+#include "record/log_text.h"
+
+#include "base/time.h"
+#include "record/plain.h"
+#include "record/value.h"
+
+namespace qv::record {
+
+std::string quoted(std::string_view text) {
+    std::string out = "\"";
+    for (const char c : text) {
+        switch (c) {
+            case '"': out += "\\\""; break;
+            case '\\': out += "\\\\"; break;
+            case '\n': out += "\\n"; break;
+            case '\r': out += "\\r"; break;
+            case '\t': out += "\\t"; break;
+            default:
+                if ((c >= 0 && c < 0x20) || c == 0x7f) {
+                    out += fmt::format("\\u{{{:x}}}", static_cast<int>(c));
+                } else {
+                    out += c;
+                }
+        }
+    }
+    return out + '"';
+}
+
+namespace detail {
+namespace {
+
+void write_list(std::string& out, const Shape& shape, const void* list) {
+    out += '[';
+    for (std::size_t i = 0; i < shape.count(list); ++i) {
+        if (i > 0) out += ", ";
+        write_log_text(out, *shape.element, shape.at(list, i));
+    }
+    out += ']';
+}
+
+void write_record(std::string& out, const Shape& shape, const void* record) {
+    out += shape.name;
+    const char* before = " { ";
+    for (const Member& member : shape.members) {
+        out += before;
+        out += member.key;
+        out += ": ";
+        if (member.is_secret) {
+            out += "***";
+        } else {
+            write_log_text(out, *member.shape, part(record, member));
+        }
+        before = ", ";
+    }
+    if (!shape.members.empty()) out += " }";
+}
+
+void write_union(std::string& out, const Shape& shape, const void* it) {
+    const UnionKind& kind = shape.kinds[shape.kind_index(it)];
+    if (!kind.content) {
+        out += kind.name;
+    } else if (!kind.content->has_array_form) {  // fields of its own, under its own name
+        write_log_text(out, *kind.content, kind.get(it));
+    } else {
+        out += kind.name;
+        out += '(';
+        write_log_text(out, *kind.content, kind.get(it));
+        out += ')';
+    }
+}
+
+}  // namespace
+
+void write_log_text(std::string& out, const Shape& shape, const void* value) {
+    using Form = Shape::Form;
+    switch (shape.form) {
+        case Form::Boolean: out += load<bool>(value) ? "true" : "false"; break;
+        case Form::Signed: out += fmt::to_string(load_signed(value, shape.size)); break;
+        case Form::Unsigned: out += fmt::to_string(load_unsigned(value, shape.size)); break;
+        case Form::Float:
+            out += shape.size == sizeof(float) ? fmt::to_string(load<float>(value))
+                                               : fmt::to_string(load<double>(value));
+            break;
+        case Form::Text: out += quoted(*static_cast<const std::string*>(value)); break;
+        case Form::Time: out += rfc3339(*static_cast<const Time*>(value)); break;
+        case Form::Word: {
+            std::string word(shape.words.at(load_unsigned(value, shape.size)));
+            if (word[0] >= 'a' && word[0] <= 'z') word[0] -= 'a' - 'A';
+            out += word;
+            break;
+        }
+        case Form::Generic:
+            out += static_cast<const Json*>(value)->dump(-1, ' ', false,
+                                                         Json::error_handler_t::replace);
+            break;
+        case Form::Optional:
+            if (shape.count(value) == 0) {
+                out += "None";
+            } else {
+                out += "Some(";
+                write_log_text(out, *shape.element, shape.at(value, 0));
+                out += ')';
+            }
+            break;
+        case Form::List: write_list(out, shape, value); break;
+        case Form::Record: write_record(out, shape, value); break;
+        case Form::Union: write_union(out, shape, value); break;
+    }
+}
+
+}  // namespace detail
+}  // namespace qv::record

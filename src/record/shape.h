@@ -1,0 +1,236 @@
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <nlohmann/json_fwd.hpp>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <tuple>
+#include <type_traits>
+#include <utility>
+#include <variant>
+#include <vector>
+
+#include "record/table.h"
+
+// What the readers and writers know about a type at run time. It is derived once for each type, so
+// that they are ordinary code which is compiled once, whatever records there are.
+namespace qv::record {
+
+struct Shape;
+
+struct Member {
+    std::string_view key;
+    std::size_t offset;
+    const Shape* shape;
+    bool has_default;
+    bool omits_absent;
+    bool is_secret;
+    bool is_written;
+    bool is_object;
+};
+
+struct UnionKind {
+    std::string_view name;
+    std::string expected;    // "unit variant Request::Restart"
+    const Shape* content;    // null: nothing but its name
+    void* (*make)(void* it);  // makes it this kind, with a new content
+    const void* (*get)(const void* it);
+};
+
+struct Shape {
+    enum class Form : std::uint8_t {
+        Boolean,
+        Signed,
+        Unsigned,
+        Float,
+        Text,
+        Time,
+        Word,
+        Generic,
+        Optional,
+        List,
+        Record,
+        Union
+    };
+
+    Form form;
+    std::uint8_t size = 0;  // of a number or a word, in bytes
+    std::string_view name;  // of a record or a union
+    std::string expected;   // as messages name it: "u16", "a string", "struct Alias"
+
+    // Of an optional, which is a list of at most one, and of a list.
+    const Shape* element = nullptr;
+    std::size_t (*count)(const void* list) = nullptr;
+    const void* (*at)(const void* list, std::size_t index) = nullptr;
+    void (*clear)(void* list) = nullptr;
+    void* (*add)(void* list) = nullptr;
+
+    std::vector<std::string_view> words;
+
+    std::vector<Member> members;
+    bool has_array_form = true;
+
+    std::string_view tag;
+    std::string_view content;
+    std::vector<UnionKind> kinds;
+    std::size_t (*kind_index)(const void* it) = nullptr;
+};
+
+// Valid for the life of the process.
+template <class T>
+const Shape& shape_of();
+
+namespace detail {
+
+template <class T>
+struct Parts;
+template <class T>
+struct Parts<std::optional<T>> {
+    using Element = T;
+    static std::size_t count(const void* list) { return get(list).has_value(); }
+    static const void* at(const void* list, std::size_t) { return &*get(list); }
+    static void clear(void* list) { static_cast<std::optional<T>*>(list)->reset(); }
+    static void* add(void* list) { return &static_cast<std::optional<T>*>(list)->emplace(); }
+    static const std::optional<T>& get(const void* list) {
+        return *static_cast<const std::optional<T>*>(list);
+    }
+};
+template <class T>
+struct Parts<std::vector<T>> {
+    using Element = T;
+    static std::size_t count(const void* list) { return get(list).size(); }
+    static const void* at(const void* list, std::size_t index) { return &get(list)[index]; }
+    static void clear(void* list) { static_cast<std::vector<T>*>(list)->clear(); }
+    static void* add(void* list) { return &static_cast<std::vector<T>*>(list)->emplace_back(); }
+    static const std::vector<T>& get(const void* list) {
+        return *static_cast<const std::vector<T>*>(list);
+    }
+};
+template <class T>
+concept List = requires {
+    typename Parts<T>::Element;
+};
+
+template <class T>
+Shape shape_of_list(Shape::Form form) {
+    using P = Parts<T>;
+    Shape shape{form};
+    shape.expected = "a sequence";
+    shape.element = &shape_of<typename P::Element>();
+    shape.count = P::count;
+    shape.at = P::at;
+    shape.clear = P::clear;
+    shape.add = P::add;
+    return shape;
+}
+
+template <class T, class... F>
+std::vector<Member> members(const std::tuple<F...>& fields) {
+    const T sample{};
+    const auto place = [](const auto& part) { return reinterpret_cast<std::uintptr_t>(&part); };
+    const auto member = [&]<class R, class M>(const Field<R, M>& field) {
+        return Member{field.key,          place(sample.*field.member) - place(sample),
+                      &shape_of<M>(),     field.has_default,
+                      field.omits_absent, field.is_secret,
+                      field.is_written,   field.is_object};
+    };
+    return std::apply([&](const auto&... field) { return std::vector{member(field)...}; }, fields);
+}
+
+template <class T, class R, class... M>
+Shape shape_of_table(const Table<R, M...>& table) {
+    static_assert(sizeof...(M) <= 64, "readers count the fields they have seen in 64 bits");
+    Shape shape{Shape::Form::Record};
+    shape.name = table.name;
+    shape.expected = "struct " + std::string(table.name);
+    shape.members = members<T>(table.fields);
+    return shape;
+}
+
+// The fields of one kind of a tagged union.
+template <class T, class... F>
+const Shape& shape_of_kind(std::string_view union_name, const Kind<T, F...>& kind) {
+    static const Shape shape = [&] {
+        Shape made{Shape::Form::Record};
+        made.name = kind.name;
+        made.expected = "struct variant " + std::string(union_name) + "::" + std::string(kind.name);
+        made.members = members<T>(kind.fields);
+        made.has_array_form = false;
+        return made;
+    }();
+    return shape;
+}
+
+template <class T, std::size_t I, class A, class... F>
+UnionKind union_kind(std::string_view union_name, const Kind<A, F...>& kind) {
+    static_assert(std::is_same_v<std::remove_reference_t<decltype(std::get<I>(std::declval<T&>()))>, A>,
+                  "the kinds stand in the order of the variant");
+    const Shape* content = nullptr;
+    if constexpr (sizeof...(F) > 0) {
+        content = &shape_of_kind(union_name, kind);
+    } else if constexpr (!std::is_empty_v<A>) {
+        content = &shape_of<A>();
+    }
+    return {kind.name, "unit variant " + std::string(union_name) + "::" + std::string(kind.name),
+            content, [](void* it) -> void* { return &static_cast<T*>(it)->template emplace<I>(); },
+            [](const void* it) -> const void* { return &std::get<I>(*static_cast<const T*>(it)); }};
+}
+
+template <class T, class... K>
+Shape shape_of_table(const TaggedUnion<K...>& table) {
+    Shape shape{Shape::Form::Union};
+    shape.name = table.name;
+    shape.expected = "adjacently tagged enum " + std::string(table.name);
+    shape.tag = table.tag;
+    shape.content = table.content;
+    shape.kinds = [&]<std::size_t... I>(std::index_sequence<I...>) {
+        return std::vector{union_kind<T, I>(table.name, std::get<I>(table.kinds))...};
+    }(std::index_sequence_for<K...>{});
+    shape.kind_index = [](const void* it) { return static_cast<const T*>(it)->index(); };
+    return shape;
+}
+
+template <class T>
+Shape make_shape() {
+    using Form = Shape::Form;
+    constexpr auto size = static_cast<std::uint8_t>(sizeof(T) <= 8 ? sizeof(T) : 0);
+    if constexpr (std::is_same_v<T, bool>) {
+        return {.form = Form::Boolean, .expected = "a boolean"};
+    } else if constexpr (std::is_integral_v<T>) {
+        return {.form = std::is_signed_v<T> ? Form::Signed : Form::Unsigned,
+                .size = size,
+                .expected = (std::is_signed_v<T> ? "i" : "u") + std::to_string(8 * sizeof(T))};
+    } else if constexpr (std::is_floating_point_v<T>) {
+        return {.form = Form::Float, .size = size, .expected = "f" + std::to_string(8 * sizeof(T))};
+    } else if constexpr (std::is_same_v<T, std::string>) {
+        return {.form = Form::Text, .expected = "a string"};
+    } else if constexpr (std::is_same_v<T, std::chrono::system_clock::time_point>) {
+        return {.form = Form::Time,
+                .expected = "an RFC 3339 formatted date and time string"};
+    } else if constexpr (std::is_same_v<T, nlohmann::json>) {
+        return {.form = Form::Generic, .expected = "a map"};
+    } else if constexpr (WordEnum<T>) {
+        const auto all = words(T{});
+        return {.form = Form::Word, .size = size, .words = {all.begin(), all.end()}};
+    } else if constexpr (List<T>) {
+        return shape_of_list<T>(std::is_same_v<T, std::optional<typename Parts<T>::Element>>
+                                    ? Form::Optional
+                                    : Form::List);
+    } else {
+        return shape_of_table<T>(T::table());
+    }
+}
+
+}  // namespace detail
+
+template <class T>
+const Shape& shape_of() {
+    static const Shape shape = detail::make_shape<T>();
+    return shape;
+}
+
+}  // namespace qv::record

@@ -1,20 +1,32 @@
 #include "record/log_text.h"
 
+#include <fmt/format.h>
+
 #include "base/time.h"
 #include "record/plain.h"
 #include "record/value.h"
 
 namespace qv::record {
 
-std::string quoted(std::string_view text) {
+std::string quoted_text(std::string_view text) {
     std::string out = "\"";
     for (const char c : text) {
         switch (c) {
-            case '"': out += "\\\""; break;
-            case '\\': out += "\\\\"; break;
-            case '\n': out += "\\n"; break;
-            case '\r': out += "\\r"; break;
-            case '\t': out += "\\t"; break;
+            case '"':
+                out += "\\\"";
+                break;
+            case '\\':
+                out += "\\\\";
+                break;
+            case '\n':
+                out += "\\n";
+                break;
+            case '\r':
+                out += "\\r";
+                break;
+            case '\t':
+                out += "\\t";
+                break;
             default:
                 if ((c >= 0 && c < 0x20) || c == 0x7f) {
                     out += fmt::format("\\u{{{:x}}}", static_cast<int>(c));
@@ -74,15 +86,25 @@ void write_union(std::string& out, const Shape& shape, const void* it) {
 void write_log_text(std::string& out, const Shape& shape, const void* value) {
     using Form = Shape::Form;
     switch (shape.form) {
-        case Form::Boolean: out += load<bool>(value) ? "true" : "false"; break;
-        case Form::Signed: out += fmt::to_string(load_signed(value, shape.size)); break;
-        case Form::Unsigned: out += fmt::to_string(load_unsigned(value, shape.size)); break;
+        case Form::Boolean:
+            out += load<bool>(value) ? "true" : "false";
+            break;
+        case Form::Signed:
+            out += fmt::to_string(load_signed(value, shape.size));
+            break;
+        case Form::Unsigned:
+            out += fmt::to_string(load_unsigned(value, shape.size));
+            break;
         case Form::Float:
             out += shape.size == sizeof(float) ? fmt::to_string(load<float>(value))
                                                : fmt::to_string(load<double>(value));
             break;
-        case Form::Text: out += quoted(*static_cast<const std::string*>(value)); break;
-        case Form::Time: out += rfc3339(*static_cast<const Time*>(value)); break;
+        case Form::Text:
+            out += quoted_text(*static_cast<const std::string*>(value));
+            break;
+        case Form::Time:
+            out += rfc3339(*static_cast<const Time*>(value));
+            break;
         case Form::Word: {
             std::string word(shape.words.at(load_unsigned(value, shape.size)));
             if (word[0] >= 'a' && word[0] <= 'z') word[0] -= 'a' - 'A';
@@ -102,9 +124,15 @@ void write_log_text(std::string& out, const Shape& shape, const void* value) {
                 out += ')';
             }
             break;
-        case Form::List: write_list(out, shape, value); break;
-        case Form::Record: write_record(out, shape, value); break;
-        case Form::Union: write_union(out, shape, value); break;
+        case Form::List:
+            write_list(out, shape, value);
+            break;
+        case Form::Record:
+            write_record(out, shape, value);
+            break;
+        case Form::Union:
+            write_union(out, shape, value);
+            break;
     }
 }
 

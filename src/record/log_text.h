@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "record/shape.h"
 
@@ -9,6 +10,9 @@ namespace qv::record {
 namespace detail {
 void write_log_text(std::string& out, const Shape& shape, const void* value);
 }
+
+// The text in double quotes, with a backslash before what would end it or break the line.
+std::string quoted_text(std::string_view text);
 
 // One line for logs and people: `Players { players: [LivePlayer { cid: "3", guid: None }] }`.
 // Secret fields show ***. It is never read back.

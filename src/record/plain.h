@@ -20,19 +20,27 @@ N load(const void* place) {
 
 inline std::int64_t load_signed(const void* place, std::size_t size) {
     switch (size) {
-        case 1: return load<std::int8_t>(place);
-        case 2: return load<std::int16_t>(place);
-        case 4: return load<std::int32_t>(place);
-        default: return load<std::int64_t>(place);
+        case 1:
+            return load<std::int8_t>(place);
+        case 2:
+            return load<std::int16_t>(place);
+        case 4:
+            return load<std::int32_t>(place);
+        default:
+            return load<std::int64_t>(place);
     }
 }
 
 inline std::uint64_t load_unsigned(const void* place, std::size_t size) {
     switch (size) {
-        case 1: return load<std::uint8_t>(place);
-        case 2: return load<std::uint16_t>(place);
-        case 4: return load<std::uint32_t>(place);
-        default: return load<std::uint64_t>(place);
+        case 1:
+            return load<std::uint8_t>(place);
+        case 2:
+            return load<std::uint16_t>(place);
+        case 4:
+            return load<std::uint32_t>(place);
+        default:
+            return load<std::uint64_t>(place);
     }
 }
 
@@ -40,10 +48,14 @@ inline std::uint64_t load_unsigned(const void* place, std::size_t size) {
 inline void store(void* place, std::size_t size, std::uint64_t number) {
     const auto put = [&](auto narrow) { std::memcpy(place, &narrow, sizeof narrow); };
     switch (size) {
-        case 1: return put(static_cast<std::uint8_t>(number));
-        case 2: return put(static_cast<std::uint16_t>(number));
-        case 4: return put(static_cast<std::uint32_t>(number));
-        default: return put(number);
+        case 1:
+            return put(static_cast<std::uint8_t>(number));
+        case 2:
+            return put(static_cast<std::uint16_t>(number));
+        case 4:
+            return put(static_cast<std::uint32_t>(number));
+        default:
+            return put(number);
     }
 }
 
@@ -60,8 +72,8 @@ inline bool is_left_out(const Member& member, const void* value) {
            (member.omits_absent && member.shape->count && member.shape->count(value) == 0);
 }
 
-// The text itself or, when it is no UTF-8, `repaired`, which then holds it with U+FFFD for the bytes
-// that are none. Players choose their names freely, and no reader takes broken text.
+// The text itself or, when it is no UTF-8, `repaired`, which then holds it with U+FFFD for the
+// bytes that are none. Players choose their names freely, and no reader takes broken text.
 std::string_view as_utf8(std::string_view text, std::string& repaired);
 
 // The shortest text that reads back as the same number of that size, always with a fraction or an

@@ -12,7 +12,8 @@ void read_query(std::string_view text, const Shape& shape, void* target);
 }
 
 // Reads the query string of a web request, without its question mark, into a record of plain
-// values: "limit=50&q=ut4%20casa". A key with an empty value is not a missing key. Throws ReadError.
+// values: "limit=50&q=ut4%20casa". A key with an empty value is not a missing key. Throws
+// ReadError.
 template <class T>
 T from_query(std::string_view text) {
     T value{};

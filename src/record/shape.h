@@ -35,8 +35,8 @@ struct Member {
 
 struct UnionKind {
     std::string_view name;
-    std::string expected;    // "unit variant Request::Restart"
-    const Shape* content;    // null: nothing but its name
+    std::string expected;     // "unit variant Request::Restart"
+    const Shape* content;     // null: nothing but its name
     void* (*make)(void* it);  // makes it this kind, with a new content
     const void* (*get)(const void* it);
 };
@@ -58,9 +58,9 @@ struct Shape {
     };
 
     Form form;
-    std::uint8_t size = 0;  // of a number or a word, in bytes
-    std::string_view name;  // of a record or a union
-    std::string expected;   // as messages name it: "u16", "a string", "struct Alias"
+    std::uint8_t size = 0;       // of a number or a word, in bytes
+    std::string_view name = {};  // of a record or a union
+    std::string expected = {};   // as messages name it: "u16", "a string", "struct Alias"
 
     // Of an optional, which is a list of at most one, and of a list.
     const Shape* element = nullptr;
@@ -69,14 +69,14 @@ struct Shape {
     void (*clear)(void* list) = nullptr;
     void* (*add)(void* list) = nullptr;
 
-    std::vector<std::string_view> words;
+    std::vector<std::string_view> words = {};
 
-    std::vector<Member> members;
+    std::vector<Member> members = {};
     bool has_array_form = true;
 
-    std::string_view tag;
-    std::string_view content;
-    std::vector<UnionKind> kinds;
+    std::string_view tag = {};
+    std::string_view content = {};
+    std::vector<UnionKind> kinds = {};
     std::size_t (*kind_index)(const void* it) = nullptr;
 };
 
@@ -167,8 +167,9 @@ const Shape& shape_of_kind(std::string_view union_name, const Kind<T, F...>& kin
 
 template <class T, std::size_t I, class A, class... F>
 UnionKind union_kind(std::string_view union_name, const Kind<A, F...>& kind) {
-    static_assert(std::is_same_v<std::remove_reference_t<decltype(std::get<I>(std::declval<T&>()))>, A>,
-                  "the kinds stand in the order of the variant");
+    static_assert(
+        std::is_same_v<std::remove_reference_t<decltype(std::get<I>(std::declval<T&>()))>, A>,
+        "the kinds stand in the order of the variant");
     const Shape* content = nullptr;
     if constexpr (sizeof...(F) > 0) {
         content = &shape_of_kind(union_name, kind);
@@ -189,7 +190,8 @@ Shape shape_of_table(const TaggedUnion<K...>& table) {
     shape.content = table.content;
     shape.kinds = [&]<std::size_t... I>(std::index_sequence<I...>) {
         return std::vector{union_kind<T, I>(table.name, std::get<I>(table.kinds))...};
-    }(std::index_sequence_for<K...>{});
+    }
+    (std::index_sequence_for<K...>{});
     shape.kind_index = [](const void* it) { return static_cast<const T*>(it)->index(); };
     return shape;
 }
@@ -209,8 +211,7 @@ Shape make_shape() {
     } else if constexpr (std::is_same_v<T, std::string>) {
         return {.form = Form::Text, .expected = "a string"};
     } else if constexpr (std::is_same_v<T, std::chrono::system_clock::time_point>) {
-        return {.form = Form::Time,
-                .expected = "an RFC 3339 formatted date and time string"};
+        return {.form = Form::Time, .expected = "an RFC 3339 formatted date and time string"};
     } else if constexpr (std::is_same_v<T, nlohmann::json>) {
         return {.form = Form::Generic, .expected = "a map"};
     } else if constexpr (WordEnum<T>) {

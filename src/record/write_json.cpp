@@ -17,14 +17,29 @@ void append_string(std::string& out, std::string_view text) {
         out.append(text, copied, i - copied);
         copied = i + 1;
         switch (c) {
-            case '"': out += "\\\""; break;
-            case '\\': out += "\\\\"; break;
-            case '\b': out += "\\b"; break;
-            case '\f': out += "\\f"; break;
-            case '\n': out += "\\n"; break;
-            case '\r': out += "\\r"; break;
-            case '\t': out += "\\t"; break;
-            default: out += fmt::format("\\u{:04x}", c);
+            case '"':
+                out += "\\\"";
+                break;
+            case '\\':
+                out += "\\\\";
+                break;
+            case '\b':
+                out += "\\b";
+                break;
+            case '\f':
+                out += "\\f";
+                break;
+            case '\n':
+                out += "\\n";
+                break;
+            case '\r':
+                out += "\\r";
+                break;
+            case '\t':
+                out += "\\t";
+                break;
+            default:
+                out += fmt::format("\\u{:04x}", c);
         }
     }
     out.append(text, copied);
@@ -38,20 +53,32 @@ public:
     void write(const Shape& shape, const void* value) {
         using Form = Shape::Form;
         switch (shape.form) {
-            case Form::Boolean: out_ += load<bool>(value) ? "true" : "false"; break;
-            case Form::Signed: append(load_signed(value, shape.size)); break;
-            case Form::Unsigned: append(load_unsigned(value, shape.size)); break;
+            case Form::Boolean:
+                out_ += load<bool>(value) ? "true" : "false";
+                break;
+            case Form::Signed:
+                append(load_signed(value, shape.size));
+                break;
+            case Form::Unsigned:
+                append(load_unsigned(value, shape.size));
+                break;
             case Form::Float: {
                 const std::string text = float_text(value, shape.size);
                 out_ += text.empty() ? "null" : text;
                 break;
             }
-            case Form::Text: append_string(out_, *static_cast<const std::string*>(value)); break;
-            case Form::Time: append_string(out_, rfc3339(*static_cast<const Time*>(value))); break;
+            case Form::Text:
+                append_string(out_, *static_cast<const std::string*>(value));
+                break;
+            case Form::Time:
+                append_string(out_, rfc3339(*static_cast<const Time*>(value)));
+                break;
             case Form::Word:
                 append_string(out_, shape.words.at(load_unsigned(value, shape.size)));
                 break;
-            case Form::Generic: write_generic(*static_cast<const Json*>(value)); break;
+            case Form::Generic:
+                write_generic(*static_cast<const Json*>(value));
+                break;
             case Form::Optional:
                 if (shape.count(value) == 0) {
                     out_ += "null";
@@ -59,9 +86,15 @@ public:
                     write(*shape.element, shape.at(value, 0));
                 }
                 break;
-            case Form::List: write_list(shape, value); break;
-            case Form::Record: write_record(shape, value); break;
-            case Form::Union: write_union(shape, value); break;
+            case Form::List:
+                write_list(shape, value);
+                break;
+            case Form::Record:
+                write_record(shape, value);
+                break;
+            case Form::Union:
+                write_union(shape, value);
+                break;
         }
     }
 

@@ -52,20 +52,31 @@ Json make_union(const Shape& shape, const void* it) {
 Json make_value(const Shape& shape, const void* value) {
     using Form = Shape::Form;
     switch (shape.form) {
-        case Form::Boolean: return load<bool>(value);
-        case Form::Signed: return load_signed(value, shape.size);
-        case Form::Unsigned: return load_unsigned(value, shape.size);
-        case Form::Float: return make_number(shape, value);
-        case Form::Text: return utf8(*static_cast<const std::string*>(value));
-        case Form::Time: return rfc3339(*static_cast<const Time*>(value));
-        case Form::Word: return shape.words.at(load_unsigned(value, shape.size));
-        case Form::Generic: return *static_cast<const Json*>(value);
+        case Form::Boolean:
+            return load<bool>(value);
+        case Form::Signed:
+            return load_signed(value, shape.size);
+        case Form::Unsigned:
+            return load_unsigned(value, shape.size);
+        case Form::Float:
+            return make_number(shape, value);
+        case Form::Text:
+            return utf8(*static_cast<const std::string*>(value));
+        case Form::Time:
+            return rfc3339(*static_cast<const Time*>(value));
+        case Form::Word:
+            return shape.words.at(load_unsigned(value, shape.size));
+        case Form::Generic:
+            return *static_cast<const Json*>(value);
         case Form::Optional:
             return shape.count(value) == 0 ? Json(nullptr)
                                            : make_value(*shape.element, shape.at(value, 0));
-        case Form::List: return make_list(shape, value);
-        case Form::Record: return make_record(shape, value);
-        case Form::Union: return make_union(shape, value);
+        case Form::List:
+            return make_list(shape, value);
+        case Form::Record:
+            return make_record(shape, value);
+        case Form::Union:
+            return make_union(shape, value);
     }
     return nullptr;
 }

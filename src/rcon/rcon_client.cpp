@@ -5,7 +5,6 @@
 #include <netdb.h>
 #include <netinet/in.h>
 #include <poll.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -14,6 +13,7 @@
 #include <memory>
 #include <utility>
 
+#include "base/descriptor.h"
 #include "base/error.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -28,25 +28,19 @@ constexpr std::string_view mark = "\xff\xff\xff\xff";
 constexpr std::size_t reply_header_size = 10;  // the mark, "print" and a line feed
 constexpr std::size_t largest_datagram = 65536;
 
-// A UDP socket that is closed on every way out.
+// A UDP socket that is connected to one peer.
 class Socket {
 public:
     explicit Socket(const SocketAddress& peer)
-        : descriptor_(::socket(peer.storage.ss_family, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
-        if (descriptor_ < 0) throw Error(system_error_text(errno));
-        if (::connect(descriptor_, reinterpret_cast<const sockaddr*>(&peer.storage), peer.length) !=
-            0) {
-            const int fault = errno;
-            ::close(descriptor_);
-            throw Error(system_error_text(fault));
+        : socket_(::socket(peer.storage.ss_family, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
+        const auto* address = reinterpret_cast<const sockaddr*>(&peer.storage);
+        if (!socket_ || ::connect(socket_.get(), address, peer.length) != 0) {
+            throw Error(system_error_text(errno));
         }
     }
-    ~Socket() { ::close(descriptor_); }
-    Socket(const Socket&) = delete;
-    Socket& operator=(const Socket&) = delete;
 
     void send(std::string_view datagram) {
-        if (::send(descriptor_, datagram.data(), datagram.size(), 0) < 0) {
+        if (::send(socket_.get(), datagram.data(), datagram.size(), 0) < 0) {
             throw Error(system_error_text(errno));
         }
     }
@@ -57,18 +51,18 @@ public:
             const auto left = std::max(deadline - Clock::now(), Clock::duration::zero());
             const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(left);
             const timespec wait{seconds.count(), (left - seconds).count()};
-            pollfd readable{descriptor_, POLLIN, 0};
+            pollfd readable{socket_.get(), POLLIN, 0};
             const int ready = ::ppoll(&readable, 1, &wait, nullptr);
             if (ready == 0) return std::nullopt;
             const ssize_t size =
-                ready < 0 ? -1 : ::recv(descriptor_, buffer_.get(), largest_datagram, 0);
+                ready < 0 ? -1 : ::recv(socket_.get(), buffer_.get(), largest_datagram, 0);
             if (size >= 0) return std::string_view(buffer_.get(), size);
             if (errno != EINTR) throw Error(system_error_text(errno));
         }
     }
 
 private:
-    int descriptor_;
+    Descriptor socket_;
     std::unique_ptr<char[]> buffer_ = std::make_unique_for_overwrite<char[]>(largest_datagram);
 };
 

@@ -1,0 +1,125 @@
+#include "core/log_follower.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <string_view>
+#include <utility>
+
+#include "base/error.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "base/thread.h"
+
+namespace qv {
+
+namespace {
+
+constexpr std::size_t chunk_size = 64 * 1024;
+constexpr std::size_t longest_line = 64 * 1024;
+
+}  // namespace
+
+LogTailer::LogTailer(std::filesystem::path path, std::chrono::nanoseconds poll_interval)
+    : path_(std::move(path)), poll_interval_(poll_interval) {}
+
+// Opens what the path names now, to be read from its first byte. The file at hand stays open when
+// that fails.
+bool LogTailer::open_file() {
+    Descriptor file(::open(path_.c_str(), O_RDONLY | O_CLOEXEC));
+    struct stat status {};
+    if (!file || ::fstat(file.get(), &status) != 0) return false;
+    file_ = std::move(file);
+    device_ = status.st_dev;
+    inode_ = status.st_ino;
+    position_ = 0;
+    buffer_.clear();
+    taken_ = 0;
+    skips_line_ = false;
+    return true;
+}
+
+void LogTailer::start() {
+    if (!open_file()) throw Error(system_error_text(errno));
+    const off_t end = ::lseek(file_.get(), 0, SEEK_END);
+    if (end < 0) throw Error(system_error_text(errno));
+
+    // A line that is only half written yet is still to come, and whole.
+    position_ = end > static_cast<off_t>(longest_line) ? end - longest_line : 0;
+    while (position_ < static_cast<std::uint64_t>(end) && read_more()) {
+    }
+    taken_ = buffer_.rfind('\n') + 1;  // npos + 1 is 0
+    log::info("Log tailer started at EOF", {{"path", path_.string()}, {"position", end}});
+}
+
+std::optional<std::string> LogTailer::next_line(const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+        if (std::optional<std::string> line = take_line()) return line;
+        if (file_ && (read_more() || follow_replacement())) continue;
+        if (!file_ && open_file()) {
+            log::info("Log file re-opened after rotation", {{"path", path_.string()}});
+            continue;
+        }
+        sleep_for(poll_interval_, stop);
+    }
+    return std::nullopt;
+}
+
+// The next complete line that was read already.
+std::optional<std::string> LogTailer::take_line() {
+    while (true) {
+        const std::size_t end = buffer_.find('\n', taken_);
+        if (end == std::string::npos) break;
+        std::string_view line = std::string_view(buffer_).substr(taken_, end - taken_);
+        taken_ = end + 1;
+        if (std::exchange(skips_line_, false)) continue;
+        while (line.ends_with('\r')) line.remove_suffix(1);
+        if (line.empty()) continue;
+        log::debug("Tailed line", {{"line", line}});
+        return repair_utf8(line);
+    }
+    buffer_.erase(0, std::exchange(taken_, 0));
+    if (buffer_.size() > longest_line) {
+        if (!skips_line_) log::warn("Log line too long, skipped", {{"path", path_.string()}});
+        buffer_.clear();
+        skips_line_ = true;
+    }
+    return std::nullopt;
+}
+
+bool LogTailer::read_more() {
+    const std::size_t kept = buffer_.size();
+    buffer_.resize(kept + chunk_size);
+    const ssize_t size = ::pread(file_.get(), buffer_.data() + kept, chunk_size, position_);
+    const int fault = errno;
+    buffer_.resize(kept + (size > 0 ? size : 0));
+    if (size > 0) position_ += size;
+    if (size < 0) {
+        log::warn("Error reading log file — will retry", {{"error", system_error_text(fault)}});
+    }
+    return size > 0;
+}
+
+// At the end of the file: whether the log goes on at the first byte of another one, or of this one
+// because it was truncated.
+bool LogTailer::follow_replacement() {
+    struct stat status {};
+    if (::stat(path_.c_str(), &status) != 0) return false;
+    const std::uint64_t size = status.st_size;
+    const bool same_file = status.st_dev == device_ && status.st_ino == inode_;
+    if (same_file && size >= position_) return false;
+    if (!same_file) {
+        // Rotation creates the new file before the game server lets go of the old one.
+        if (size == 0) return false;
+        if (read_more()) return true;
+    }
+    log::warn("Log file truncated/rotated — reopening",
+              {{"old_pos", position_}, {"new_size", size}});
+    if (!open_file()) return false;
+    log::info("Log file re-opened after rotation", {{"path", path_.string()}});
+    return true;
+}
+
+}  // namespace qv

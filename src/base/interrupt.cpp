@@ -1,0 +1,42 @@
+#include "base/interrupt.h"
+
+#include <semaphore.h>
+
+#include <cerrno>
+#include <csignal>
+
+#include "base/error.h"
+
+namespace qv {
+namespace {
+
+// Posting a semaphore is one of the few things that a signal handler may do.
+struct Alarm {
+    Alarm() { ::sem_init(&semaphore, 0, 0); }
+    void ring() { ::sem_post(&semaphore); }
+
+    sem_t semaphore;
+} alarm_bell;
+
+void on_signal(int) {
+    const int kept = errno;
+    alarm_bell.ring();
+    errno = kept;
+}
+
+}  // namespace
+
+void wait_for_interrupt(const std::stop_token& stop) {
+    struct sigaction action {};
+    action.sa_handler = on_signal;
+    action.sa_flags = SA_RESTART;
+    for (const int signal : {SIGINT, SIGTERM}) {
+        if (::sigaction(signal, &action, nullptr) != 0) throw Error(system_error_text(errno));
+    }
+    const std::stop_callback on_stop(stop, [] { alarm_bell.ring(); });
+    while (::sem_wait(&alarm_bell.semaphore) != 0) {
+        if (errno != EINTR) throw Error(system_error_text(errno));
+    }
+}
+
+}  // namespace qv

@@ -1,0 +1,111 @@
+#include "bot/bot.h"
+
+#include <chrono>
+#include <cmath>
+#include <exception>
+#include <thread>
+#include <utility>
+
+#include "base/error.h"
+#include "base/interrupt.h"
+#include "base/log.h"
+#include "base/thread.h"
+#include "bot/game_log.h"
+#include "bot/poller.h"
+#include "bot/synchronise.h"
+#include "plugins/all_plugins.h"
+
+namespace qv {
+namespace {
+
+// How many events may wait for the plugins before the game log is read no further.
+constexpr std::size_t event_queue_size = 1024;
+
+std::chrono::nanoseconds poll_interval(double seconds) {
+    if (!std::isfinite(seconds) || seconds < 0) {
+        throw Error("[server] delay must be a number of seconds from 0 up");
+    }
+    using Seconds = std::chrono::duration<double>;
+    return std::chrono::duration_cast<std::chrono::nanoseconds>(
+        Seconds(std::clamp(seconds, 0.01, 60.0)));
+}
+
+}  // namespace
+
+Bot::Bot(const QuorvaneConfig& config, std::string config_path, RconClient rcon, Storage& storage,
+         const BotWording& wording)
+    : server_(config.server),
+      config_path_(std::move(config_path)),
+      wording_(wording),
+      rcon_(std::move(rcon)),
+      parser_(rcon_, event_registry_),
+      game_(std::string(parser_.game_name())),
+      events_(event_queue_size),
+      context_{.rcon = rcon_,
+               .storage = storage,
+               .game = game_,
+               .event_registry = event_registry_,
+               .parser = parser_,
+               .clients = clients_,
+               .publish = [this](Event event) { return events_.try_push(std::move(event)); },
+               .rebuild = [this] { synchronise(context_, wording_); },
+               .controls = controls()} {
+    log::info("Game parser initialized", {{"game", parser_.game_name()}});
+    for (auto& plugin : make_plugins()) plugins_.register_plugin(std::move(plugin));
+    plugins_.startup_all(config.plugins);
+    log::info("All plugins started");
+}
+
+// These are called while an event is handled, so that plugins_ is in nobody else's hands.
+BotControls Bot::controls() {
+    return {
+        .stop = [this] { stop_.request_stop(); },
+        .restart =
+            [this] {
+                restart_is_wanted_ = true;
+                stop_.request_stop();
+            },
+        .reload_settings =
+            [this] { plugins_.load_settings(QuorvaneConfig::from_file(config_path_).plugins); }};
+}
+
+void Bot::run(EventHandler::Forward forward) {
+    // Leaving this function ends the poller first; the handler then finishes what is queued.
+    const std::jthread handler =
+        start_thread("events", [&](const std::stop_token& stop) { handle_events(forward, stop); });
+    const std::jthread poller = start_thread("poller", [&](const std::stop_token& stop) {
+        Poller(context_, [&](Event event) { events_.push(std::move(event)); }).run(stop);
+    });
+    log::info(wording_.poller_started);
+    serve();
+}
+
+void Bot::handle_events(EventHandler::Forward forward, const std::stop_token& stop) {
+    const std::stop_callback close_queue(stop, [this] { events_.close(); });
+    log::info(wording_.handler_started);
+    EventHandler handler(context_, plugins_, std::move(forward));
+    while (auto event = events_.pop()) {
+        try {
+            handler.handle(*std::move(event));
+        } catch (const std::exception& fault) {
+            log::error("Event handling failed", {{"error", fault.what()}});
+        }
+    }
+    log::info("Event handler stopped");
+}
+
+void Bot::serve() {
+    if (!server_.game_log) {
+        synchronise(context_, wording_);
+        log::info("No game log configured — running in RCON-only mode");
+        log::info("Press Ctrl+C to stop");
+        wait_for_interrupt(stop_.get_token());
+        return;
+    }
+    GameLog game_log(*server_.game_log, poll_interval(server_.delay), wording_.following);
+    game_log.open();  // before anyone is asked for, so that nobody who joins meanwhile is missed
+    synchronise(context_, wording_);
+    game_log.follow(parser_, events_, stop_.get_token());
+}
+
+}  // namespace qv

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <atomic>
+#include <stop_token>
+#include <string>
+
+#include "base/queue.h"
+#include "bot/event_handler.h"
+#include "bot/wording.h"
+#include "config/config.h"
+#include "core/bot_context.h"
+#include "parsers/urbanterror/urban_terror_parser.h"
+#include "plugins/registry.h"
+
+namespace qv {
+
+// One bot in front of one game server: its parts, put together. Where its events go in the end is
+// up to whoever runs it.
+class Bot {
+public:
+    // Registers the plugins and starts them. The store must outlive the bot. Throws Error when the
+    // bot cannot start with this configuration.
+    Bot(const QuorvaneConfig& config, std::string config_path, RconClient rcon, Storage& storage,
+        const BotWording& wording);
+
+    const BotContext& context() const { return context_; }
+
+    // Learns who is playing and then handles what happens: with a game log until an administrator
+    // ends the bot, without one until Ctrl+C at the latest. Returns when every accepted event has
+    // been handled.
+    void run(EventHandler::Forward forward);
+
+    // Whether run() returned because an administrator asked for a new start.
+    bool restart_is_wanted() const { return restart_is_wanted_; }
+
+private:
+    BotControls controls();
+    void handle_events(EventHandler::Forward forward, const std::stop_token& stop);
+    void serve();
+
+    const ServerSection server_;
+    const std::string config_path_;
+    const BotWording wording_;
+    const RconClient rcon_;
+    const EventRegistry event_registry_;
+    const UrbanTerrorParser parser_;
+    GameState game_;
+    Clients clients_;
+    Queue<Event> events_;
+    std::stop_source stop_;
+    std::atomic<bool> restart_is_wanted_ = false;
+    const BotContext context_;
+    PluginRegistry plugins_;
+};
+
+}  // namespace qv

@@ -1,0 +1,68 @@
+#include "bot/derived_events.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace qv {
+namespace {
+
+struct TeamEvent {
+    std::string_view key;
+    std::string_view among_team_mates;
+};
+constexpr std::array<TeamEvent, 2> team_events{{
+    {"EVT_CLIENT_KILL", "EVT_CLIENT_KILL_TEAM"},
+    {"EVT_CLIENT_DAMAGE", "EVT_CLIENT_DAMAGE_TEAM"},
+}};
+
+struct FlagEvent {
+    std::string_view key;
+    std::string_view text;
+    std::string_view meaning;
+};
+constexpr std::array<FlagEvent, 5> flag_events{{
+    {"EVT_CLIENT_ACTION", "flag:0", "EVT_CLIENT_FLAG_DROPPED"},
+    {"EVT_CLIENT_ACTION", "flag:1", "EVT_CLIENT_FLAG_RETURNED"},
+    {"EVT_CLIENT_ACTION", "flag:2", "EVT_CLIENT_FLAG_CAPTURED"},
+    {"EVT_CLIENT_ITEM_PICKUP", "team_CTF_redflag", "EVT_CLIENT_FLAG_PICKUP"},
+    {"EVT_CLIENT_ITEM_PICKUP", "team_CTF_blueflag", "EVT_CLIENT_FLAG_PICKUP"},
+}};
+
+Team team_of(const Clients& clients, std::int64_t slot) {
+    const auto player = clients.get_by_cid(std::to_string(slot));
+    return player ? player->team : Team::Unknown;
+}
+
+bool are_team_mates(const Event& event, const Clients& clients) {
+    if (!event.client_id || !event.target_id || event.client_id == event.target_id) return false;
+    const Team team = team_of(clients, *event.client_id);
+    return (team == Team::Red || team == Team::Blue) && team == team_of(clients, *event.target_id);
+}
+
+}  // namespace
+
+Event judged_by_teams(Event event, const EventRegistry& events, const Clients& clients) {
+    const auto row =
+        std::ranges::find(team_events, events.get_key(event.event_type), &TeamEvent::key);
+    if (row == team_events.end() || !are_team_mates(event, clients)) return event;
+    if (const auto type = events.get_id(row->among_team_mates)) event.event_type = *type;
+    return event;
+}
+
+std::vector<Event> implied_by(const Event& event, const EventRegistry& events) {
+    std::vector<Event> implied;
+    const std::string* text = event.text();
+    if (!text) return implied;
+    const std::string_view key = events.get_key(event.event_type);
+    for (const FlagEvent& row : flag_events) {
+        if (row.key == key && row.text == *text) {
+            implied.push_back(events.make(row.meaning, event.data, event.client_id));
+        }
+    }
+    return implied;
+}
+
+}  // namespace qv

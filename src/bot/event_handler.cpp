@@ -1,0 +1,161 @@
+#include "bot/event_handler.h"
+
+#include <exception>
+#include <utility>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "bot/derived_events.h"
+#include "bot/identify.h"
+
+namespace qv {
+namespace {
+
+constexpr IdentifyWords connect_words{
+    "CONNECT: get_client_by_guid failed — skipping DB insert to avoid duplicate row",
+    "Failed to save new client", "Failed to save client on connect"};
+
+// The pairs of a user-info event; none when the text is something else.
+std::vector<std::pair<std::string, std::string>> read_pairs(const std::string& text) {
+    const Json pairs = Json::parse(text, nullptr, false);
+    try {
+        return pairs.get<std::vector<std::pair<std::string, std::string>>>();
+    } catch (const Json::exception&) {
+        return {};
+    }
+}
+
+std::optional<std::int64_t> slot_of(std::string_view cid) {
+    return parse_number<std::int64_t>(cid);
+}
+
+}  // namespace
+
+EventHandler::EventHandler(const BotContext& bot, PluginRegistry& plugins, Forward forward)
+    : bot_(bot), plugins_(plugins), forward_(std::move(forward)) {}
+
+void EventHandler::handle(Event event) {
+    std::vector<Event> derived;
+    try {
+        event = judged_by_teams(std::move(event), bot_.event_registry, bot_.clients);
+        derived = take_note(event);
+    } catch (const std::exception& fault) {
+        log::error(
+            "Event handled only in part",
+            {{"event", bot_.event_registry.get_key(event.event_type)}, {"error", fault.what()}});
+    }
+
+    plugins_.dispatch(event, bot_);
+    for (const Event& consequence : derived) {
+        plugins_.dispatch(consequence, bot_);
+        forward_(consequence);
+    }
+    forward_(event);
+}
+
+std::vector<Event> EventHandler::take_note(const Event& event) {
+    const std::string_view key = bot_.event_registry.get_key(event.event_type);
+    if (const auto* change = std::get_if<MapChange>(&event.data);
+        change && key == "EVT_GAME_MAP_CHANGE") {
+        map_changed(*change);
+    }
+    if (event.client_id) {
+        const std::string cid = std::to_string(*event.client_id);
+        const std::string* text = event.text();
+        if (key == "EVT_CLIENT_CONNECT") player_connected(cid);
+        if (key == "EVT_CLIENT_DISCONNECT") player_left(bot_, cid);
+        if (key == "EVT_CLIENT_AUTH" && text) account_known(cid, *text);
+        if (key == "EVT_CLIENT_INFO_CHANGE" && text) return user_info_changed(cid, *text);
+    }
+    return implied_by(event, bot_.event_registry);
+}
+
+void EventHandler::player_connected(const std::string& cid) {
+    PlayerInfo answer;
+    try {
+        answer = read_player_info(cid, bot_.rcon.send("dumpuser " + cid).text);
+    } catch (const std::exception& fault) {
+        log::error("Failed to dumpuser on connect", {{"cid", cid}, {"error", fault.what()}});
+        return;
+    }
+
+    Client player = identify(bot_.storage, answer, connect_words);
+    const auto before = bot_.clients.get_by_cid(cid);
+    if (before && !player.guid.empty() && before->guid == player.guid) {
+        // The game connects everyone anew when the map changes; to the plugins he never left.
+        keep_live_state(player, *before);
+    } else if (before) {
+        player_left(bot_, cid);
+    }
+    const bool is_known = !player.name.empty();
+    bot_.clients.connect(cid, std::move(player));
+
+    // While the server is silent nobody can say who he is. The poller asks again, and plugins that
+    // judge players by name or rights get to see him then.
+    if (is_known) {
+        plugins_.dispatch(bot_.event_registry.make("EVT_CLIENT_AUTH", Empty{}, slot_of(cid)), bot_);
+    }
+}
+
+void EventHandler::account_known(const std::string& cid, const std::string& account) {
+    Client seen;
+    bot_.clients.update(cid, [&](Client& player) {
+        player.auth = account;
+        player.authl = account;
+        seen.id = player.id;
+    });
+    if (seen.id <= 0) return;
+    seen.auth = account;
+    try {
+        bot_.storage.save_client_sighting(seen);
+    } catch (const std::exception& fault) {
+        log::error("Failed to save client auth", {{"error", fault.what()}});
+    }
+}
+
+std::vector<Event> EventHandler::user_info_changed(const std::string& cid,
+                                                   const std::string& pairs) {
+    std::optional<Event> new_team;
+    std::optional<Event> new_name;
+    for (const auto& [key, value] : read_pairs(pairs)) {
+        if (key == "t") {
+            if (auto change = team_reported(cid, value)) new_team = std::move(change);
+        } else if (key == "n" && !value.empty()) {
+            if (auto change = name_reported(cid, value)) new_name = std::move(change);
+        }
+    }
+    std::vector<Event> changes;
+    if (new_team) changes.push_back(*std::move(new_team));
+    if (new_name) changes.push_back(*std::move(new_name));
+    return changes;
+}
+
+std::optional<Event> EventHandler::team_reported(const std::string& cid, std::string_view value) {
+    const Team team = team_from_game(value);
+    bool has_changed = false;
+    bot_.clients.update(cid, [&](Client& player) {
+        has_changed = player.team != team;
+        player.team = team;
+    });
+    if (!has_changed) return std::nullopt;
+    return bot_.event_registry.make("EVT_CLIENT_TEAM_CHANGE", Text{std::string(record::word(team))},
+                                    slot_of(cid));
+}
+
+std::optional<Event> EventHandler::name_reported(const std::string& cid, const std::string& name) {
+    bool has_changed = true;
+    bot_.clients.update(cid, [&](Client& player) {
+        has_changed = player.name != name;
+        player.current_name = name;
+        player.name = name;
+    });
+    if (!has_changed) return std::nullopt;
+    return bot_.event_registry.make("EVT_CLIENT_NAME_CHANGE", Text{name}, slot_of(cid));
+}
+
+void EventHandler::map_changed(const MapChange& change) {
+    bot_.game.change([&](Game& game) { game.start_map(change.new_map); });
+    log::info("Game state updated: map change", {{"map", change.new_map}});
+}
+
+}  // namespace qv

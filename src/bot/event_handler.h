@@ -1,0 +1,43 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/bot_context.h"
+#include "core/event.h"
+#include "plugins/registry.h"
+
+namespace qv {
+
+// Does everything that an event means to the bot: keeps the table of players, the game state and
+// the store in step, hands the event and what it implies to the plugins, and then sends it on. Used
+// by one thread, event after event.
+class EventHandler {
+public:
+    // Where events go when the plugins have seen them. May wait; must not throw.
+    using Forward = std::function<void(const Event&)>;
+
+    EventHandler(const BotContext& bot, PluginRegistry& plugins, Forward forward);
+
+    // Never throws: whatever fails is logged, and the rest is still done.
+    void handle(Event event);
+
+private:
+    // Brings the bot up to date and returns what became of it besides the event itself.
+    std::vector<Event> take_note(const Event& event);
+    void player_connected(const std::string& cid);
+    void account_known(const std::string& cid, const std::string& account);
+    std::vector<Event> user_info_changed(const std::string& cid, const std::string& pairs);
+    std::optional<Event> team_reported(const std::string& cid, std::string_view value);
+    std::optional<Event> name_reported(const std::string& cid, const std::string& name);
+    void map_changed(const MapChange& change);
+
+    const BotContext& bot_;
+    PluginRegistry& plugins_;
+    Forward forward_;
+};
+
+}  // namespace qv

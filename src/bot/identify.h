@@ -1,0 +1,31 @@
+#pragma once
+
+#include <string_view>
+
+#include "core/bot_context.h"
+#include "core/client.h"
+#include "core/storage.h"
+#include "parsers/urbanterror/replies.h"
+
+namespace qv {
+
+// What the log says when the store fails an identification, in the words of the task that asked.
+struct IdentifyWords {
+    std::string_view lookup_failed;
+    std::string_view insert_failed;
+    std::string_view save_failed;
+};
+
+// The player as the store and the game server's answer describe him together: his stored record, or
+// a new one stored just now, with the answer laid over it. What was learned is saved and his name
+// counted among his aliases. Never throws: a player without a GUID, or one whom the store could not
+// look up, comes back unstored (id 0) and is tried again by the poller.
+Client identify(Storage& storage, const PlayerInfo& answer, const IdentifyWords& words);
+
+// Takes the player out of the table and stores when he was last seen. Throws StorageError.
+void player_left(const BotContext& bot, std::string_view cid);
+
+// Takes over what lasts as long as a connection, from one record of a player to another.
+void keep_live_state(Client& record, const Client& live);
+
+}  // namespace qv

@@ -1,0 +1,121 @@
+#include "bot/synchronise.h"
+
+#include <algorithm>
+#include <exception>
+#include <map>
+#include <string>
+#include <utility>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "bot/identify.h"
+#include "parsers/urbanterror/replies.h"
+
+namespace qv {
+namespace {
+
+constexpr IdentifyWords sync_words{"Startup sync: get_client_by_guid failed",
+                                   "Startup sync: failed to save client",
+                                   "Startup sync: failed to save client auth"};
+
+void add_player(const BotContext& bot, const StatusPlayer& row) {
+    PlayerInfo answer;
+    try {
+        answer = read_player_info(row.slot, bot.rcon.send("dumpuser " + row.slot).text);
+    } catch (const std::exception& fault) {
+        log::error("Startup sync: dumpuser failed", {{"slot", row.slot}, {"error", fault.what()}});
+        return;
+    }
+    if (answer.guid.empty()) return;
+
+    Client player = identify(bot.storage, answer, sync_words);
+    if (const auto before = bot.clients.get_by_cid(row.slot);
+        before && before->guid == player.guid) {
+        keep_live_state(player, *before);
+    }
+    player.score = row.score;
+    player.ping = row.ping;
+    log::info("Startup sync: registered player",
+              {{"slot", row.slot}, {"name", player.name}, {"guid", player.guid}});
+    bot.clients.connect(row.slot, std::move(player));
+}
+
+// The server names no one in a slot that the table holds.
+bool is_gone(const BotContext& bot, const std::string& cid) {
+    const RconReply reply = bot.rcon.send("dumpuser " + cid);
+    return reply.answered && read_player_info(cid, reply.text).name.empty();
+}
+
+void remove_the_gone(const BotContext& bot, const std::vector<StatusPlayer>& present) {
+    for (const Client& player : bot.clients.get_all()) {
+        const std::string cid = player.cid.value_or("");
+        if (std::ranges::find(present, cid, &StatusPlayer::slot) != present.end()) continue;
+        if (is_gone(bot, cid)) player_left(bot, cid);
+    }
+}
+
+void load_players(const BotContext& bot) {
+    std::vector<StatusPlayer> present;
+    try {
+        present = read_status(bot.rcon.send("status").text);
+        remove_the_gone(bot, present);
+    } catch (const std::exception& fault) {
+        log::error("Startup sync: RCON status query failed", {{"error", fault.what()}});
+        return;
+    }
+    log::info("Startup sync: found players from RCON status", {{"count", present.size()}});
+    for (const StatusPlayer& row : present) add_player(bot, row);
+}
+
+void load_teams(const BotContext& bot) {
+    try {
+        for (const PlayerTeam& player : read_player_teams(bot.rcon.send("players").text)) {
+            bot.clients.update(player.slot, [&](Client& found) { found.team = player.team; });
+        }
+    } catch (const std::exception&) {
+        return;  // sides are told again with the next change
+    }
+    log::info("Startup sync: player teams loaded");
+}
+
+void load_server_info(const BotContext& bot, const BotWording& wording) {
+    try {
+        refresh_server_info(bot);
+    } catch (const std::exception& fault) {
+        if (!wording.server_info_failed.empty()) {
+            log::warn(wording.server_info_failed, {{"error", fault.what()}});
+        }
+        return;
+    }
+    const Game game = bot.game.get();
+    log::info("Startup sync: serverinfo loaded",
+              {{"map", game.map_name.value_or("")}, {"max_clients", game.max_clients.value_or(0)}});
+}
+
+}  // namespace
+
+void synchronise(const BotContext& bot, const BotWording& wording) {
+    load_players(bot);
+    load_teams(bot);
+    load_server_info(bot, wording);
+}
+
+void refresh_server_info(const BotContext& bot) {
+    const RconReply reply = bot.rcon.send("serverinfo");
+    if (!reply.answered) return;
+    auto variables = read_server_info(reply.text);
+    const auto value = [&](const char* name) -> std::optional<std::string> {
+        const auto found = variables.find(name);
+        if (found == variables.end()) return std::nullopt;
+        return found->second;
+    };
+    bot.game.change([&](Game& game) {
+        game.hostname = value("sv_hostname");
+        game.max_clients = parse_number<std::uint32_t>(value("sv_maxclients").value_or(""));
+        if (auto type = value("g_gametype")) game.game_type = std::move(type);
+        if (auto map = value("mapname")) game.map_name = std::move(map);
+        game.server_info = std::move(variables);
+    });
+}
+
+}  // namespace qv

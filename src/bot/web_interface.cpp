@@ -1,0 +1,20 @@
+#include "bot/web_interface.h"
+
+#include <exception>
+
+#include "base/log.h"
+#include "base/thread.h"
+
+namespace qv {
+
+std::jthread start_web_interface(const web::Services& services) {
+    return start_thread("web", [services](const std::stop_token& stop) {
+        try {
+            web::start_server(services, stop);
+        } catch (const std::exception& fault) {
+            log::error("Web admin server failed", {{"error", fault.what()}});
+        }
+    });
+}
+
+}  // namespace qv

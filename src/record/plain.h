@@ -3,6 +3,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <limits>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -66,6 +68,17 @@ inline void* part(void* record, const Member& member) {
     return static_cast<char*>(record) + member.offset;
 }
 
+// The highest number that fits; the lowest of a signed one lies one further below 0.
+inline std::uint64_t highest_of(const Shape& shape) {
+    const bool is_signed = shape.form == Shape::Form::Signed;
+    return std::numeric_limits<std::uint64_t>::max() >> (64 - 8 * shape.size + (is_signed ? 1 : 0));
+}
+
+// Whether a record without the key is refused.
+inline bool is_required(const Member& member) {
+    return !member.has_default && member.shape->form != Shape::Form::Optional;
+}
+
 // Whether a writer leaves the field out of this record.
 inline bool is_left_out(const Member& member, const void* value) {
     return !member.is_written ||
@@ -75,6 +88,9 @@ inline bool is_left_out(const Member& member, const void* value) {
 // The text itself or, when it is no UTF-8, `repaired`, which then holds it with U+FFFD for the
 // bytes that are none. Players choose their names freely, and no reader takes broken text.
 std::string_view as_utf8(std::string_view text, std::string& repaired);
+
+// "`a`", "`a` or `b`", "one of `a`, `b`, `c`".
+std::string choice_text(std::span<const std::string_view> words);
 
 // The shortest text that reads back as the same number of that size, always with a fraction or an
 // exponent; empty when the number is not finite.

@@ -69,7 +69,7 @@ struct Shape {
     void (*clear)(void* list) = nullptr;
     void* (*add)(void* list) = nullptr;
 
-    std::vector<std::string_view> words = {};
+    std::vector<std::string_view> words = {};  // of an enumeration, or the names of the kinds
 
     std::vector<Member> members = {};
     bool has_array_form = true;
@@ -192,6 +192,7 @@ Shape shape_of_table(const TaggedUnion<K...>& table) {
         return std::vector{union_kind<T, I>(table.name, std::get<I>(table.kinds))...};
     }
     (std::index_sequence_for<K...>{});
+    for (const UnionKind& kind : shape.kinds) shape.words.push_back(kind.name);
     shape.kind_index = [](const void* it) { return static_cast<const T*>(it)->index(); };
     return shape;
 }

@@ -1,0 +1,359 @@
+#pragma once
+
+#include <algorithm>
+#include <limits>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "base/time.h"
+#include "record/held.h"
+#include "record/plain.h"
+
+namespace qv::record {
+
+// Fills records from JSON text (TextInput) or from a held value (HeldInput), by the same rules but
+// for four liberties of held values, which peers know.
+template <class Input>
+class Reader {
+public:
+    explicit Reader(Input& input) : in_(input) {}
+
+    // `target` holds a new value of the type that `shape` describes.
+    void read(const Shape& shape, void* target) {
+        using Form = Shape::Form;
+        switch (shape.form) {
+            case Form::Optional:
+                shape.clear(target);
+                if (!in_.take_null()) read(*shape.element, shape.add(target));
+                break;
+            case Form::List:
+                read_list(shape, target);
+                break;
+            case Form::Record:
+                read_record(shape, target);
+                break;
+            case Form::Union:
+                read_union(shape, target);
+                break;
+            case Form::Word:
+                store(target, shape.size, read_word(shape.words));
+                break;
+            case Form::Generic:
+                *static_cast<Json*>(target) = generic(in_.hold());
+                break;
+            default:
+                read_plain(shape, target);
+        }
+    }
+
+private:
+    template <class>
+    friend class Reader;
+    using Kind = Found::Kind;
+
+    // Names the part that is read as long as it lives.
+    class Below {
+    public:
+        Below(Input& in, std::string_view key, bool is_secret = false)
+            : in_(in), step_{in.trail, key, 0, false, is_secret} {
+            in_.trail = &step_;
+        }
+        Below(Input& in, std::size_t index) : in_(in), step_{in.trail, {}, index, true} {
+            in_.trail = &step_;
+        }
+        ~Below() { in_.trail = step_.before; }
+        Below(const Below&) = delete;
+        Below& operator=(const Below&) = delete;
+
+    private:
+        Input& in_;
+        Step step_;
+    };
+
+    [[noreturn]] void invalid_type(const Found& found, std::string_view expected) {
+        const bool is_hidden = in_.hides_secrets && in_.trail && in_.trail->is_secret;
+        in_.unfit(fmt::format("invalid type: {}, expected {}",
+                              is_hidden ? "***" : found.described(), expected));
+    }
+
+    void read_plain(const Shape& shape, void* target) {
+        using Form = Shape::Form;
+        const Found found = in_.next();
+        switch (shape.form) {
+            case Form::Boolean:
+                if (found.kind != Kind::Boolean) break;
+                *static_cast<bool*>(target) = found.boolean;
+                return;
+            case Form::Signed:
+            case Form::Unsigned:
+                if (found.kind != Kind::Integer && found.kind != Kind::Negative) break;
+                return read_integer(shape, found, target);
+            case Form::Float: {
+                double number = found.real;
+                if (found.kind == Kind::Integer)
+                    number = static_cast<double>(found.integer);
+                else if (found.kind == Kind::Negative)
+                    number = static_cast<double>(found.negative);
+                else if (found.kind != Kind::Float)
+                    break;
+                if (shape.size == sizeof(float))
+                    *static_cast<float*>(target) = static_cast<float>(number);
+                else
+                    *static_cast<double*>(target) = number;
+                return;
+            }
+            case Form::Text:
+                if (found.kind != Kind::Text) break;
+                static_cast<std::string*>(target)->assign(found.text);
+                return;
+            case Form::Time: {
+                if (found.kind != Kind::Text) break;
+                std::string fault;
+                const auto time = parse_rfc3339(found.text, &fault);
+                if (!time) in_.unfit(fault);
+                *static_cast<Time*>(target) = *time;
+                return;
+            }
+            default:
+                break;
+        }
+        invalid_type(found, shape.expected);
+    }
+
+    void read_integer(const Shape& shape, const Found& found, void* target) {
+        const std::uint64_t highest = highest_of(shape);
+        const bool fits = found.kind == Kind::Integer
+                              ? found.integer <= highest
+                              : shape.form == Shape::Form::Signed &&
+                                    found.negative >= -static_cast<std::int64_t>(highest) - 1;
+        if (!fits) {
+            in_.unfit(
+                fmt::format("invalid value: {}, expected {}", found.described(), shape.expected));
+        }
+        store(target, shape.size,
+              found.kind == Kind::Integer ? found.integer
+                                          : static_cast<std::uint64_t>(found.negative));
+    }
+
+    void read_list(const Shape& shape, void* list) {
+        if (in_.peek() != Kind::List) invalid_type(in_.next(), shape.expected);
+        shape.clear(list);
+        in_.enter();
+        for (std::size_t i = 0; in_.next_element(); ++i) {
+            const Below below(in_, i);
+            read(*shape.element, shape.add(list));
+        }
+    }
+
+    void read_record(const Shape& shape, void* record) {
+        const Kind kind = in_.peek();
+        if (kind == Kind::Object) {
+            read_members(shape, record);
+        } else if (kind == Kind::List && shape.has_array_form) {
+            read_in_order(shape, record);
+        } else {
+            invalid_type(in_.next(), shape.expected);
+        }
+    }
+
+    void read_members(const Shape& shape, void* record) {
+        const std::vector<Member>& members = shape.members;
+        std::uint64_t seen = 0;
+        std::size_t next = 0;  // most writers keep the order of the table
+        in_.enter();
+        for (std::string_view key; in_.next_key(key);) {
+            if (next >= members.size() || members[next].key != key) {
+                next = 0;
+                while (next < members.size() && members[next].key != key) ++next;
+            }
+            if (next == members.size()) {
+                in_.skip_member();
+                continue;
+            }
+            const std::uint64_t bit = std::uint64_t{1} << next;
+            if (seen & bit) in_.unfit(fmt::format("duplicate field `{}`", key));
+            seen |= bit;
+            const Member& member = members[next++];
+            const Below below(in_, member.key, member.is_secret);
+            in_.to_value();
+            read_member(member, record);
+        }
+        for (std::size_t i = 0; i < members.size(); ++i) {
+            if (!(seen >> i & 1) && is_required(members[i])) missing(members[i].key);
+        }
+    }
+
+    void read_member(const Member& member, void* record) {
+        if (member.is_object && in_.peek() != Kind::Object &&
+            !(in_.peek() == Kind::Null && member.shape->form == Shape::Form::Optional)) {
+            invalid_type(in_.next(), "a map");
+        }
+        read(*member.shape, part(record, member));
+    }
+
+    void read_in_order(const Shape& shape, void* record) {
+        in_.enter();
+        for (std::size_t i = 0; i < shape.members.size(); ++i) {
+            if (!in_.next_element()) return check_rest(shape, i);
+            const Below below(in_, i);
+            read_member(shape.members[i], record);
+        }
+        in_.end_list();
+    }
+
+    // Fields from `first` on may be left off the array form only when they have a default.
+    void check_rest(const Shape& shape, std::size_t first) {
+        const std::size_t size = shape.members.size();
+        while (first < size && shape.members[first].has_default) ++first;
+        if (first == size) return;
+        in_.unfit(fmt::format("invalid length {}, expected {} with {} element{}", first,
+                              shape.expected, size, size == 1 ? "" : "s"));
+    }
+
+    [[noreturn]] void missing(std::string_view key) {
+        in_.unfit(fmt::format("missing field `{}`", key));
+    }
+
+    void read_union(const Shape& shape, void* it) {
+        const Kind kind = in_.peek();
+        if (kind == Kind::Object) {
+            read_tagged(shape, it);
+        } else if (kind == Kind::List) {
+            read_pair(shape, it);
+        } else {
+            invalid_type(in_.next(), shape.expected);
+        }
+    }
+
+    // {"tag": NAME, "content": …}, in either order.
+    void read_tagged(const Shape& shape, void* it) {
+        const UnionKind* kind = nullptr;
+        std::optional<Held> early;  // content before its tag
+        bool has_content = false;
+        in_.enter();
+        for (std::string_view key; in_.next_key(key);) {
+            const bool is_tag = key == shape.tag;
+            if (!is_tag && key != shape.content) {
+                in_.skip_member();
+                continue;
+            }
+            if (is_tag ? kind != nullptr : has_content) {
+                in_.unfit(fmt::format("duplicate field `{}`", key));
+            }
+            if (is_tag) {
+                {
+                    const Below below(in_, shape.tag);
+                    in_.to_value();
+                    kind = &shape.kinds[read_word(shape.words)];
+                }
+                if (early) read_early(*kind, *early, it);
+            } else {
+                const Below below(in_, shape.content);
+                in_.to_value();
+                has_content = true;
+                if (kind) {
+                    read_content(*kind, it);
+                } else {
+                    early = in_.hold();
+                }
+            }
+        }
+        if (!kind) missing(shape.tag);
+        if (has_content) return;
+        if (kind->content) missing(shape.content);
+        kind->make(it);
+    }
+
+    // [NAME, content]
+    void read_pair(const Shape& shape, void* it) {
+        const auto too_short = [&](int length) {
+            in_.unfit(fmt::format("invalid length {}, expected {}", length, shape.expected));
+        };
+        in_.enter();
+        if (!in_.next_element()) too_short(0);
+        const UnionKind* kind = nullptr;
+        {
+            const Below below(in_, 0);
+            kind = &shape.kinds[read_kind(shape.words)];
+        }
+        if (!in_.next_element()) too_short(1);
+        {
+            const Below below(in_, 1);
+            read_content(*kind, it);
+        }
+        in_.end_list();
+    }
+
+    void read_content(const UnionKind& kind, void* it) {
+        if (kind.content) {
+            read(*kind.content, kind.make(it));
+        } else if (in_.take_null()) {
+            kind.make(it);
+        } else {
+            invalid_type(in_.next(), kind.expected);
+        }
+    }
+
+    // A fault in content that came before its tag is told where the tag stands.
+    void read_early(const UnionKind& kind, const Held& content, void* it) {
+        try {
+            HeldInput held(content);
+            Reader<HeldInput>(held).read_content(kind, it);
+        } catch (const ReadError& fault) {
+            in_.unfit(fault.reason());
+        }
+    }
+
+    std::size_t index_of(std::string_view word, std::span<const std::string_view> words) {
+        const auto found = std::ranges::find(words, word);
+        if (found != words.end()) return static_cast<std::size_t>(found - words.begin());
+        in_.unfit(fmt::format("unknown variant `{}`, expected {}", word, choice_text(words)));
+    }
+
+    // "word", or {"word": null}.
+    std::size_t read_word(std::span<const std::string_view> words) {
+        const Kind kind = in_.peek();
+        if (kind == Kind::Text) return index_of(in_.next().text, words);
+        if constexpr (Input::is_text) {
+            if (kind != Kind::Object) in_.no_value();
+        } else {
+            if (kind != Kind::Object) invalid_type(in_.next(), "string or map");
+            if (in_.members().size() != 1) {
+                in_.unfit("invalid value: map, expected map with a single key");
+            }
+        }
+        in_.enter();
+        std::string_view key;
+        in_.next_only_key(key);
+        const std::size_t index = index_of(key, words);
+        in_.to_value();
+        if (!in_.take_null() && !is_empty_object()) invalid_type(in_.next(), "unit");
+        in_.end_object();
+        return index;
+    }
+
+    // The name of a kind in the array form, which held values may give as a number.
+    std::size_t read_kind(std::span<const std::string_view> names) {
+        const Found found = in_.next();
+        if (found.kind == Kind::Text) return index_of(found.text, names);
+        if (Input::is_text || found.kind != Kind::Integer)
+            invalid_type(found, "variant identifier");
+        if (found.integer < names.size()) return found.integer;
+        in_.unfit(fmt::format("invalid value: {}, expected variant index 0 <= i < {}",
+                              found.described(), names.size()));
+    }
+
+    bool is_empty_object() {
+        if constexpr (Input::is_text) {
+            return false;
+        } else {
+            return in_.peek() == Kind::Object && in_.members().empty();
+        }
+    }
+
+    Input& in_;
+};
+
+}  // namespace qv::record

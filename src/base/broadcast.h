@@ -11,6 +11,8 @@
 #include <utility>
 #include <variant>
 
+#include "base/time.h"
+
 namespace qv {
 
 // Hands every item to every subscriber. The sender never waits: the last `capacity` items are
@@ -32,8 +34,8 @@ public:
         // when the broadcast is closed and drained (then closed() is true).
         std::optional<std::variant<T, Lagged>> next(std::chrono::nanoseconds wait) {
             std::unique_lock lock(shared_->mutex);
-            shared_->changed.wait_for(lock, wait,
-                                      [&] { return shared_->closed || next_ < shared_->end(); });
+            shared_->changed.wait_until(lock, end_of_wait(wait),
+                                        [&] { return shared_->closed || next_ < shared_->end(); });
             if (next_ >= shared_->end()) return std::nullopt;
             if (next_ < shared_->first) {
                 const std::uint64_t missed = shared_->first - next_;

@@ -7,6 +7,8 @@
 #include <optional>
 #include <utility>
 
+#include "base/time.h"
+
 namespace qv {
 
 // The current value of something that changes, with a version that grows by one at each set().
@@ -38,7 +40,8 @@ public:
     std::optional<Versioned> newer_than(std::uint64_t version,
                                         std::chrono::nanoseconds wait) const {
         std::unique_lock lock(mutex_);
-        if (!changed_.wait_for(lock, wait, [&] { return version_ > version; })) return std::nullopt;
+        if (!changed_.wait_until(lock, end_of_wait(wait), [&] { return version_ > version; }))
+            return std::nullopt;
         return Versioned{value_, version_};
     }
 

@@ -63,11 +63,16 @@ std::optional<Filter> read_filter(std::string_view text) {
     return filter;
 }
 
-// "rcon" for .../src/rcon/rcon_client.cpp, "main" for .../src/main.cpp.
+// "rcon" for .../src/rcon/rcon_client.cpp, "main" for .../src/main.cpp; elsewhere the file's
+// folder.
 std::string_view room(const Where& where) {
     std::string_view path = where.file_name();
-    if (const std::size_t at = path.rfind("src/"); at != path.npos) path.remove_prefix(at + 4);
-    return path.substr(0, path.find_first_of("/."));
+    if (const std::size_t at = path.rfind("src/"); at != path.npos) {
+        path.remove_prefix(at + 4);
+        return path.substr(0, path.find_first_of("/."));
+    }
+    path = path.substr(0, path.rfind('/'));
+    return path.substr(path.rfind('/') + 1);
 }
 
 void append_escaped(std::string& line, std::string_view text, bool in_quotes) {

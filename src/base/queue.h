@@ -8,6 +8,8 @@
 #include <optional>
 #include <utility>
 
+#include "base/time.h"
+
 namespace qv {
 
 // A bounded first-in, first-out queue between threads. After close() nothing more gets in, but
@@ -47,10 +49,9 @@ public:
     }
 
     // As pop(), but also gives up, with nothing, when the duration has passed.
-    template <class Rep, class Period>
-    std::optional<T> pop_for(std::chrono::duration<Rep, Period> duration) {
+    std::optional<T> pop_for(std::chrono::nanoseconds wait) {
         std::unique_lock lock(mutex_);
-        has_items_.wait_for(lock, duration, [&] { return closed_ || !items_.empty(); });
+        has_items_.wait_until(lock, end_of_wait(wait), [&] { return closed_ || !items_.empty(); });
         return take(lock);
     }
 

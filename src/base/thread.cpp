@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "base/log.h"
+#include "base/time.h"
 
 namespace qv {
 namespace {
@@ -33,7 +34,7 @@ bool sleep_for(std::chrono::nanoseconds duration, const std::stop_token& stop) {
     std::mutex mutex;
     std::condition_variable_any stopped;
     std::unique_lock lock(mutex);
-    stopped.wait_for(lock, stop, duration, [] { return false; });
+    stopped.wait_until(lock, stop, end_of_wait(duration), [] { return false; });
     return !stop.stop_requested();
 }
 

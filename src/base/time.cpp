@@ -136,6 +136,12 @@ Time now() {
     return system_clock::now();
 }
 
+steady_clock::time_point end_of_wait(nanoseconds wait) {
+    const steady_clock::time_point start = steady_clock::now();
+    return wait < steady_clock::time_point::max() - start ? start + wait
+                                                          : steady_clock::time_point::max();
+}
+
 std::int64_t unix_seconds(Time time) {
     return floor<seconds>(time).time_since_epoch().count();
 }

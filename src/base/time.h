@@ -13,6 +13,9 @@ namespace qv {
 using Time = std::chrono::system_clock::time_point;
 
 Time now();
+// The moment at which a wait of that length ends; a wait too long for the clock has no end.
+std::chrono::steady_clock::time_point end_of_wait(std::chrono::nanoseconds wait);
+
 std::int64_t unix_seconds(Time time);  // whole seconds, rounded down
 Time from_unix_seconds(std::int64_t seconds);
 

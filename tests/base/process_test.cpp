@@ -5,11 +5,11 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
-#include <cerrno>
 #include <filesystem>
 
 #include "base/descriptor.h"
 #include "base/error.h"
+#include "base/file.h"
 #include "base/text.h"
 #include "base/thread.h"
 
@@ -22,8 +22,10 @@ ProcessResult shell(const std::string& script, ProcessOptions options = {}) {
     return run_process({"/bin/sh", "-c", script}, std::move(options));
 }
 
+// False also for a process that has ended and that nobody has reaped yet.
 bool runs(const std::string& process) {
-    return kill(parse_number<pid_t>(trim(process)).value(), 0) == 0;
+    const std::filesystem::path status = "/proc/" + std::string(trim(process)) + "/stat";
+    return std::filesystem::exists(status) && read_file(status).find(") Z ") == std::string::npos;
 }
 
 TEST(Process, GivesArgumentsAsTheyAre) {
@@ -72,8 +74,8 @@ TEST(Process, KillsTheWholeFamilyAtTheTimeout) {
         shell("trap '' TERM; sleep 60 & echo $!; wait", std::move(options));
     EXPECT_TRUE(result.timed_out);
     EXPECT_EQ(result.status, 128 + SIGKILL);
-    // Whoever inherits the orphan may take a moment to reap it.
-    for (int i = 0; i < 100 && runs(result.output); ++i) std::this_thread::sleep_for(20ms);
+    // The kernel may take a moment to end what was killed.
+    for (int i = 0; i < 500 && runs(result.output); ++i) std::this_thread::sleep_for(10ms);
     EXPECT_FALSE(runs(result.output));
 }
 

@@ -1,0 +1,41 @@
+#include "base/thread.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <pthread.h>
+
+#include <atomic>
+
+#include "base/error.h"
+#include "base/log.h"
+
+namespace qv {
+namespace {
+
+TEST(Thread, CarriesItsNameAndStopsWhenItsOwnerGoes) {
+    std::string name(16, '\0');
+    std::atomic<bool> cut_short = false;
+    {
+        const std::jthread thread = start_thread("event-handler-of-bot", [&](std::stop_token stop) {
+            pthread_getname_np(pthread_self(), name.data(), name.size());
+            cut_short = !sleep_for(std::chrono::nanoseconds::max(), stop);
+        });
+    }
+    EXPECT_STREQ(name.c_str(), "event-handler-o");
+    EXPECT_TRUE(cut_short);
+}
+
+TEST(Thread, LogsWhatEndedIt) {
+    const log::Capture capture;
+    start_thread("poller", [](std::stop_token) { throw Error("no answer"); }).join();
+    EXPECT_THAT(capture.text(), testing::HasSubstr("thread=poller error=\"no answer\""));
+}
+
+TEST(Thread, SleepsItsTimeWhenNobodyStopsIt) {
+    const auto started = std::chrono::steady_clock::now();
+    EXPECT_TRUE(sleep_for(std::chrono::milliseconds(30), std::stop_token()));
+    EXPECT_GE(std::chrono::steady_clock::now() - started, std::chrono::milliseconds(30));
+}
+
+}  // namespace
+}  // namespace qv

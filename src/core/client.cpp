@@ -55,7 +55,7 @@ std::uint32_t Client::level() const {
 }
 
 std::uint32_t Client::shown_level() const {
-    return mask_level != 0 ? mask_level : level();
+    return mask_level.value_or(level());
 }
 
 const std::string& Client::display_name() const {

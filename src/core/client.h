@@ -54,8 +54,8 @@ struct Client {
     Team team = Team::Unknown;
     std::int32_t score = 0;
     std::uint32_t ping = 0;
-    std::uint32_t mask_level = 0;  // shown in place of the real level; changes no rights
-    std::uint64_t fleet_bits = 0;  // rights granted for this server only; never stored
+    std::optional<std::uint32_t> mask_level;  // shown in place of the real one; changes no rights
+    std::uint64_t fleet_bits = 0;             // rights granted for this server only; never stored
     std::optional<std::string> gear;
     std::optional<std::string> authl;  // account of this connection
     std::optional<std::string> current_name;

@@ -12,6 +12,10 @@
 
 namespace qv {
 
+// Whether the text can name a map: ASCII letters, digits, "_" and "-", at least one. Nothing else
+// may go into a command to the game server.
+bool is_map_name(std::string_view text);
+
 // The server settings that are applied when a map starts. An absent number leaves its setting as it
 // is.
 struct MapConfig {

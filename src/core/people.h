@@ -81,6 +81,10 @@ struct Group {
     }
 };
 
+// The group that a player of that level belongs to: the highest that he reaches, and the last of
+// several at one level. Null when he reaches none. Points into the list.
+const Group* group_of_level(const std::vector<Group>& groups, std::uint32_t level);
+
 // An account of the web interface.
 struct AdminUser {
     std::int64_t id = 0;

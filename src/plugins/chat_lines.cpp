@@ -2,6 +2,8 @@
 
 #include <cstddef>
 
+#include "base/text.h"
+
 namespace qv {
 namespace {
 
@@ -25,20 +27,23 @@ std::string_view last_color(std::string_view line, std::string_view before) {
     return line.substr(caret, 2);
 }
 
-}  // namespace
-
-std::vector<std::string> chat_lines(std::string_view text) {
-    std::vector<std::string> lines;
+void break_line(std::string_view text, std::vector<std::string>& lines) {
     std::string_view color;
     while (!text.empty()) {
         const std::string_view line = text.substr(0, line_end(text));
-        const bool has_own_color = line.starts_with('^');
-        lines.push_back(std::string(has_own_color ? "" : color) + std::string(line));
+        lines.push_back(std::string(line.starts_with('^') ? "" : color) + std::string(line));
         color = last_color(line, color);
         text.remove_prefix(line.size());
         while (text.starts_with(' ')) text.remove_prefix(1);
     }
-    return lines;
+}
+
+}  // namespace
+
+std::vector<std::string> chat_lines(std::string_view text) {
+    std::vector<std::string> result;
+    for (const std::string_view line : lines(text)) break_line(line, result);
+    return result;
 }
 
 }  // namespace qv

@@ -6,8 +6,9 @@
 
 namespace qv {
 
-// A long answer as lines that the game shows whole, broken at blanks; each line begins in the
-// colour in which the one before it ended. Sending a line takes 0.4 s: keep answers short.
+// An answer as lines that the game shows whole. Line breaks are kept, and long lines are broken at
+// blanks; what continues a line begins in the colour in which it left off. Sending a line takes
+// 0.4 s: keep answers short.
 std::vector<std::string> chat_lines(std::string_view text);
 
 }  // namespace qv

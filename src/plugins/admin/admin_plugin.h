@@ -1,0 +1,39 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "plugins/built_in_plugin.h"
+#include "plugins/commands/command_state.h"
+
+namespace qv {
+
+struct AdminSettings {
+    std::vector<std::string> rules;
+    std::map<std::string, std::string> spam_messages;
+
+    static auto table() {
+        return std::tuple(
+            setting("rules", &AdminSettings::rules, "Server rules",
+                    "The answer to !rules, one line each. When empty, the command \"rules\" of the "
+                    "custom commands answers instead"),
+            setting("spam_messages", &AdminSettings::spam_messages, "Prepared messages",
+                    "Texts that admins send with !spam and a keyword"));
+    }
+};
+
+// Carries out the administration commands of the command table and turns banned players away.
+class AdminPlugin : public PluginWith<AdminSettings> {
+public:
+    explicit AdminPlugin(std::shared_ptr<CommandState> state = std::make_shared<CommandState>());
+    void on_startup() override;
+
+private:
+    void settings_loaded() override;
+
+    std::shared_ptr<CommandState> state_;
+};
+
+}  // namespace qv

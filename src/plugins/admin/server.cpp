@@ -1,0 +1,104 @@
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "parsers/urbanterror/replies.h"
+#include "plugins/admin/admin_commands.h"
+#include "plugins/commands/call.h"
+
+namespace qv::commands {
+namespace {
+
+constexpr std::size_t most_maps = 60;
+
+std::vector<std::string> installed_maps(const BotContext& bot) {
+    std::vector<std::string> names = read_map_names(bot.write("fdir *.bsp"));
+    std::erase_if(names, [](const std::string& name) { return !is_map_name(name); });
+    std::ranges::sort(names);
+    if (names.empty()) throw Refusal("^7The game server does not name its maps");
+    return names;
+}
+
+// The installed map of that name, or the only one whose name holds that part.
+std::string one_map(Call& call) {
+    const std::string_view wanted = call.word();
+    std::vector<std::string> names = installed_maps(call.bot);
+    const auto exact = std::ranges::find_if(
+        names, [&](const std::string& name) { return equal_ignoring_ascii_case(name, wanted); });
+    if (exact != names.end()) return *exact;
+    std::erase_if(names,
+                  [&](const std::string& name) { return !contains_ignoring_case(name, wanted); });
+    if (names.empty()) throw Refusal("^7No map found matching ^3{}", wanted);
+    if (names.size() == 1) return names.front();
+    names.resize(std::min<std::size_t>(names.size(), 10));
+    throw Refusal("^7Multiple matches for ^3{}^7. Be more specific.\n{}", wanted,
+                  join(names, ", "));
+}
+
+void ask(const std::function<void()>& control) {
+    if (!control) throw Refusal("^7This bot cannot do that");
+    try {
+        control();
+    } catch (const Error& fault) {
+        throw Refusal("^1That failed: ^7{}", fault.what());
+    }
+}
+
+}  // namespace
+
+std::string maps(Call& call) {
+    std::vector<std::string> names = installed_maps(call.bot);
+    const std::size_t count = names.size();
+    names.resize(std::min(count, most_maps));
+    return fmt::format("^7Maps (^2{}^7): {}", count, join(names, " "));
+}
+
+std::string map(Call& call) {
+    const std::string name = one_map(call);
+    call.bot.say(fmt::format("^7Changing map to ^2{}^7...", name));
+    call.bot.write("map " + name);
+    return {};
+}
+
+std::string maprotate(Call& call) {
+    call.bot.write("cyclemap");
+    return {};
+}
+
+std::string nextmap(Call& call) {
+    const auto next = read_cvar_value(call.bot.get_cvar("g_nextmap"));
+    if (!next || next->empty()) return "^7The map cycle decides on the next map";
+    return fmt::format("^7Next map: ^2{}", *next);
+}
+
+std::string setnextmap(Call& call) {
+    const std::string name = one_map(call);
+    call.bot.set_cvar("g_nextmap", name);
+    return fmt::format("^7Next map set to ^2{}", name);
+}
+
+std::string die(Call& call) {
+    call.answer("^7Shutting down");
+    ask(call.bot.controls.stop);
+    return {};
+}
+
+std::string restart(Call& call) {
+    call.answer("^7Restarting");
+    ask(call.bot.controls.restart);
+    return {};
+}
+
+std::string reconfig(Call& call) {
+    ask(call.bot.controls.reload_settings);
+    return "^7The settings were read anew";
+}
+
+std::string rebuild(Call& call) {
+    ask(call.bot.rebuild);
+    return fmt::format("^7The list of players was made anew: ^2{} ^7player(s)",
+                       call.bot.clients.count());
+}
+
+}  // namespace qv::commands

@@ -1,0 +1,128 @@
+#include "plugins/commands/call.h"
+
+#include <utility>
+
+#include "base/text.h"
+#include "plugins/chat_lines.h"
+#include "plugins/commands/player_search.h"
+
+namespace qv {
+Call::Call(const Command& command, std::string_view arguments, const BotContext& context,
+           CommandState& command_state, const Client& typed_by, const Client& runs_as,
+           Channel channel)
+    : bot(context),
+      state(command_state),
+      player(runs_as),
+      command_(command),
+      arguments_(trim(arguments)),
+      typed_by_(typed_by),
+      channel_(channel) {}
+
+std::string Call::run() {
+    if (player.level() < command_.level && !command_.decides_itself) {
+        throw Refusal(no_permission);
+    }
+    return command_.run(*this);
+}
+
+std::string Call::run_as(const Client& other, std::string_view line) const {
+    if (line.starts_with('!')) line.remove_prefix(1);
+    const std::string_view typed = line.substr(0, line.find(' '));
+    const Command* command = find_command(lower(typed));
+    if (!command || !command->run) throw Refusal("^7Cannot run ^3{} ^7as another player", typed);
+    Call call(*command, line.substr(typed.size()), bot, state, typed_by_, other, channel_);
+    return call.run();
+}
+
+void Call::answer(std::string_view text) const {
+    for (const std::string& line : chat_lines(text)) {
+        switch (channel_) {
+            case Channel::Private:
+                bot.message(*typed_by_.cid, line);
+                break;
+            case Channel::Public:
+                bot.say(line);
+                break;
+            case Channel::BigText:
+                bot.bigtext(line);
+                break;
+        }
+    }
+}
+
+std::string_view Call::peek_word() const {
+    const auto all = words(arguments_);
+    return all.empty() ? std::string_view() : all.front();
+}
+
+std::string_view Call::word() {
+    const std::string_view next = peek_word();
+    if (next.empty()) refuse_usage();
+    arguments_ = trim(arguments_.substr(next.size()));
+    return next;
+}
+
+std::string_view Call::rest() {
+    if (arguments_.empty()) refuse_usage();
+    return std::exchange(arguments_, {});
+}
+
+std::string Call::rest_or(std::string_view otherwise) {
+    return std::string(has_more() ? rest() : otherwise);
+}
+
+void Call::refuse_usage() const {
+    throw Refusal("Usage: {}", command_.usage);
+}
+
+Client Call::one_player() {
+    const std::string_view wanted = word();
+    return only_match(find_connected(bot, wanted), wanted);
+}
+
+Client Call::one_target() {
+    Client target = one_player();
+    check_may_act_on(target);
+    return target;
+}
+
+Client Call::one_known_player() {
+    const std::string_view wanted = word();
+    std::vector<Client> matches = find_connected(bot, wanted);
+    if (matches.empty()) matches = find_stored(bot, wanted);
+    return only_match(std::move(matches), wanted);
+}
+
+Client Call::one_known_target() {
+    Client target = one_known_player();
+    check_may_act_on(target);
+    return target;
+}
+
+void Call::check_may_act_on(const Client& target) const {
+    if (target.level() > player.level()) {
+        throw Refusal("^3{} ^7has a higher level than you", target.display_name());
+    }
+}
+
+std::optional<std::int64_t> Call::admin_id() const {
+    if (typed_by_.id <= 0) return std::nullopt;
+    return typed_by_.id;
+}
+
+void Call::store(PenaltyType type, const Client& target, std::string_view reason,
+                 std::optional<std::uint32_t> seconds) const {
+    if (target.id <= 0) return;
+    Penalty penalty;
+    penalty.penalty_type = type;
+    penalty.client_id = target.id;
+    penalty.admin_id = admin_id();
+    penalty.reason = reason;
+    if (seconds) {
+        penalty.duration = *seconds;
+        penalty.time_expire = penalty.time_add + std::chrono::seconds(*seconds);
+    }
+    bot.storage.save_penalty(penalty);
+}
+
+}  // namespace qv

@@ -1,0 +1,62 @@
+#include "plugins/commands/chat_commands.h"
+
+#include <exception>
+#include <optional>
+#include <string>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "plugins/commands/call.h"
+#include "plugins/players.h"
+
+namespace qv {
+namespace {
+
+std::optional<Channel> channel_of(std::string_view chat) {
+    switch (chat.empty() ? '\0' : chat.front()) {
+        case '!':
+            return Channel::Private;
+        case '@':
+            return Channel::Public;
+        case '&':
+            return Channel::BigText;
+        default:
+            return std::nullopt;
+    }
+}
+
+// A failure of the game server or the store, which the player cannot do anything about.
+std::string failed(const Command& command, const std::exception& fault) {
+    log::warn("Command failed", {{"command", command.name()}, {"error", fault.what()}});
+    return "^1That failed^7; the log of the bot says why";
+}
+
+}  // namespace
+
+void run_chat_command(const Event& event, const BotContext& bot, std::string_view plugin,
+                      CommandState& state) {
+    const std::string* text = event.text();
+    if (!text) return;
+    const std::string_view chat = trim(*text);
+    const std::optional<Channel> channel = channel_of(chat);
+    if (!channel) return;
+    const std::string_view typed = chat.substr(1, chat.find_first_of(" \t") - 1);
+    const Command* command = find_command(lower(typed));
+    if (!command || !command->run || command->plugin != plugin) return;
+    const std::optional<Client> player = player_in(bot, event.client_id);
+    if (!player) return;
+
+    Call call(*command, chat.substr(1 + typed.size()), bot, state, *player, *player, *channel);
+    std::string answer;
+    try {
+        answer = call.run();
+        log::info("Command", {{"player", player->name}, {"id", player->id}, {"command", chat}});
+    } catch (const Refusal& refusal) {
+        answer = refusal.what();
+    } catch (const std::exception& fault) {
+        answer = failed(*command, fault);
+    }
+    call.answer(answer);
+}
+
+}  // namespace qv

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <chrono>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace qv {
+
+// What the commands know beyond the game and the store. The two command plugins share one.
+struct CommandState {
+    struct Vote {
+        std::string command;  // as the player called it: "map ut4_casa"
+        std::chrono::steady_clock::time_point called;
+    };
+
+    std::vector<std::string> rules;
+    std::map<std::string, std::string> spam_messages;  // by keyword
+    std::optional<Vote> vote;
+    bool everyone_is_muted = false;
+    std::chrono::steady_clock::time_point started = std::chrono::steady_clock::now();
+};
+
+}  // namespace qv

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/time.h"
+
+namespace qv {
+
+// Minutes, written as "90", "30m", "2h", "1d" or "1w"; nothing when the text is none, zero or too
+// long to count.
+std::optional<std::uint32_t> read_minutes(std::string_view text);
+
+// The two largest units: "2d 3h", "5m 10s", "1h".
+std::string duration_text(std::chrono::seconds duration);
+
+// "2026-01-31 18:04 UTC".
+std::string minute_text(Time time);
+
+}  // namespace qv

@@ -1,0 +1,84 @@
+#include "plugins/commands/player_search.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cstddef>
+#include <utility>
+
+#include "base/text.h"
+#include "plugins/colors.h"
+#include "plugins/commands/command.h"
+
+namespace qv {
+namespace {
+
+constexpr std::size_t most_shown = 10;
+
+std::optional<std::int64_t> database_id(std::string_view wanted) {
+    if (!wanted.starts_with('@')) return std::nullopt;
+    const auto id = parse_number<std::int64_t>(wanted.substr(1));
+    return id && *id > 0 ? id : std::nullopt;
+}
+
+// Keeps only the players who bear exactly that name, when there are any.
+std::vector<Client> prefer_exact(std::vector<Client> players, std::string_view name) {
+    const auto bears_it = [&](const Client& player) {
+        return lower(strip_colors(player.display_name())) == lower(name);
+    };
+    if (std::ranges::any_of(players, bears_it)) {
+        std::erase_if(players, [&](const Client& player) { return !bears_it(player); });
+    }
+    return players;
+}
+
+std::vector<Client> only(std::optional<Client> player) {
+    if (!player) return {};
+    return {*std::move(player)};
+}
+
+}  // namespace
+
+std::vector<Client> find_connected(const BotContext& bot, std::string_view wanted) {
+    if (const auto id = database_id(wanted)) return only(bot.clients.get_by_id(*id));
+    if (slot_number(wanted)) return only(bot.clients.get_by_cid(wanted));
+    std::vector<Client> players = bot.clients.get_all();
+    std::erase_if(players, [&](const Client& player) {
+        return !contains_ignoring_case(strip_colors(player.display_name()), wanted);
+    });
+    return prefer_exact(std::move(players), wanted);
+}
+
+std::vector<Client> find_stored(const BotContext& bot, std::string_view wanted) {
+    if (const auto id = database_id(wanted)) return only(bot.storage.get_client(*id));
+    std::vector<Client> players = bot.storage.find_clients(wanted);
+    for (Client& player : bot.storage.find_clients_by_alias(wanted)) {
+        if (std::ranges::find(players, player.id, &Client::id) == players.end()) {
+            players.push_back(std::move(player));
+        }
+    }
+    return prefer_exact(std::move(players), wanted);
+}
+
+Client only_match(std::vector<Client> found, std::string_view wanted) {
+    if (found.empty()) throw Refusal("^7No player found matching ^3{}", wanted);
+    if (found.size() > 1) {
+        if (found.size() > most_shown) found.resize(most_shown);
+        throw Refusal("^7Multiple matches for ^3{}^7. Be more specific.\n{}", wanted,
+                      names_with_numbers(found));
+    }
+    return std::move(found.front());
+}
+
+std::string name_with_number(const Client& player) {
+    if (player.cid) return fmt::format("^7[^2{}^7] {}^7", *player.cid, player.display_name());
+    return fmt::format("^2@{} ^7{}^7", player.id, player.display_name());
+}
+
+std::string names_with_numbers(const std::vector<Client>& players) {
+    std::vector<std::string> names;
+    for (const Client& player : players) names.push_back(name_with_number(player));
+    return join(names, ", ");
+}
+
+}  // namespace qv

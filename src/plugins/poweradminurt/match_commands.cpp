@@ -1,0 +1,102 @@
+#include "plugins/poweradminurt/match_commands.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <chrono>
+
+#include "base/text.h"
+#include "core/level.h"
+#include "core/maps.h"
+#include "plugins/commands/call.h"
+
+namespace qv::commands {
+namespace {
+
+constexpr auto vote_lasts = std::chrono::seconds(30);
+constexpr std::uint32_t mute_for_all = 3600;  // seconds, in case nobody lifts it
+
+// Does what the players voted on. The text comes from a player, so only known commands pass.
+void carry_out_vote(Call& call, std::string_view vote) {
+    const auto typed = words(vote);
+    const std::string name = typed.empty() ? "" : lower(typed[0]);
+    const std::string_view argument = typed.size() == 2 ? typed[1] : std::string_view();
+    constexpr std::string_view plain[] = {"cyclemap", "reload", "restart", "shuffleteams",
+                                          "swapteams"};
+    if (typed.size() == 1 && std::ranges::find(plain, name) != std::end(plain)) {
+        call.bot.write(name);
+    } else if (name == "map" && is_map_name(argument)) {
+        call.bot.write(fmt::format("map {}", argument));
+    } else if ((name == "nextmap" || name == "g_nextmap") && is_map_name(argument)) {
+        call.bot.set_cvar("g_nextmap", argument);
+    } else if ((name == "kick" || name == "clientkick") && slot_number(argument)) {
+        const std::optional<Client> player = call.bot.clients.get_by_cid(argument);
+        if (!player) throw Refusal("^7That player has left");
+        call.check_may_act_on(*player);
+        call.bot.kick(argument, "Voted off");
+        call.store(PenaltyType::Kick, *player, "Voted off");
+    } else {
+        throw Refusal("^7The vote is cancelled: ^3{} ^7cannot be forced", vote);
+    }
+}
+
+}  // namespace
+
+std::string nuke(Call& call) {
+    const Client player = call.one_target();
+    call.bot.write(fmt::format("nuke {}", *player.cid));
+    return fmt::format("^7Nuked ^3{}", player.display_name());
+}
+
+std::string slap(Call& call) {
+    const Client player = call.one_target();
+    call.bot.write(fmt::format("slap {}", *player.cid));
+    return fmt::format("^7Slapped ^3{}", player.display_name());
+}
+
+std::string veto(Call& call) {
+    call.state.vote.reset();
+    call.bot.write("veto");
+    return "^7Vote cancelled";
+}
+
+std::string forcevote(Call& call) {
+    const std::string decision = lower(call.word());
+    if (decision == "no") return veto(call);
+    if (decision != "yes") call.refuse_usage();
+    const std::optional<CommandState::Vote> vote = std::exchange(call.state.vote, std::nullopt);
+    if (!vote || std::chrono::steady_clock::now() - vote->called > vote_lasts) {
+        throw Refusal("^7No vote is running");
+    }
+    call.bot.write("veto");
+    carry_out_vote(call, vote->command);
+    return fmt::format("^7Passed: ^3{}", vote->command);
+}
+
+std::string ident(Call& call) {
+    const Client player = call.one_player();
+    return fmt::format("^3{}^7: account {}, playing as {}, address {}", player.display_name(),
+                       player.auth.empty() ? "none" : player.auth, player.authl.value_or("nobody"),
+                       player.ip.value_or("unknown"));
+}
+
+std::string gear(Call& call) {
+    const std::string_view letters = call.word();
+    const auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
+    if (!std::ranges::all_of(letters, is_letter)) call.refuse_usage();
+    call.bot.write(fmt::format("g_gear {}", letters));
+    return fmt::format("^7Allowed gear set to ^2{}", letters);
+}
+
+std::string muteall(Call& call) {
+    const bool mute = !call.state.everyone_is_muted;
+    for (const Client& player : call.bot.clients.get_all()) {
+        if (player.level() >= level::moderator) continue;
+        call.bot.write(mute ? fmt::format("mute {} {}", *player.cid, mute_for_all)
+                            : fmt::format("unmute {}", *player.cid));
+    }
+    call.state.everyone_is_muted = mute;
+    return mute ? "^7Everyone below moderator is muted" : "^7Everyone may speak again";
+}
+
+}  // namespace qv::commands

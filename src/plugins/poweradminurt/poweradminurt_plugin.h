@@ -1,0 +1,23 @@
+#pragma once
+
+#include <memory>
+
+#include "plugins/built_in_plugin.h"
+#include "plugins/commands/command_state.h"
+
+namespace qv {
+
+// Carries out the match-control commands of the command table.
+class PowerAdminUrtPlugin : public PluginWith<NoSettings> {
+public:
+    explicit PowerAdminUrtPlugin(
+        std::shared_ptr<CommandState> state = std::make_shared<CommandState>());
+    void on_startup() override;
+
+private:
+    void remember_vote(const Event& event, const BotContext& bot);
+
+    std::shared_ptr<CommandState> state_;
+};
+
+}  // namespace qv

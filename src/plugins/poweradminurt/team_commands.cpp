@@ -1,0 +1,78 @@
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "plugins/commands/call.h"
+#include "plugins/poweradminurt/match_commands.h"
+#include "plugins/poweradminurt/team_balance.h"
+
+namespace qv::commands {
+namespace {
+
+// The word of the game's command; empty for no side.
+std::string_view side_word(Team team) {
+    switch (team) {
+        case Team::Red:
+            return "red";
+        case Team::Blue:
+            return "blue";
+        case Team::Spectator:
+            return "spectator";
+        case Team::Free:
+            return "free";
+        case Team::Unknown:
+            break;
+    }
+    return {};
+}
+
+void force_team(const BotContext& bot, const Client& player, std::string_view side) {
+    bot.write(fmt::format("forceteam {} {}", *player.cid, side));
+}
+
+std::string carry_out(const BotContext& bot, const std::vector<TeamMove>& moves) {
+    if (moves.empty()) return "^7The teams are even already";
+    std::vector<std::string> names;
+    for (const TeamMove& move : moves) {
+        force_team(bot, move.player, side_word(move.to));
+        names.push_back(
+            fmt::format("^3{} ^7to {}", move.player.display_name(), side_word(move.to)));
+    }
+    return "^7Moved " + join(names, ", ");
+}
+
+}  // namespace
+
+std::string balance(Call& call) {
+    return carry_out(call.bot, even_out_scores(call.bot.clients.get_all()));
+}
+
+std::string teams(Call& call) {
+    return carry_out(call.bot, even_out_sizes(call.bot.clients.get_all()));
+}
+
+std::string swap(Call& call) {
+    const Client one = call.one_target();
+    const Client other = call.one_target();
+    if (one.team == other.team || side_word(one.team).empty() || side_word(other.team).empty()) {
+        throw Refusal("^7They are not in two different teams");
+    }
+    force_team(call.bot, one, side_word(other.team));
+    force_team(call.bot, other, side_word(one.team));
+    return fmt::format("^7Swapped ^3{} ^7and ^3{}", one.display_name(), other.display_name());
+}
+
+std::string force(Call& call) {
+    const Client player = call.one_target();
+    const std::string typed = lower(call.word());
+    const Team team = typed == "spec" ? Team::Spectator : team_from_game(typed);
+    if (side_word(team).empty()) call.refuse_usage();
+    force_team(call.bot, player, side_word(team));
+    return fmt::format("^7Moved ^3{} ^7to {}", player.display_name(), side_word(team));
+}
+
+std::string shuffleteams(Call& call) {
+    call.bot.write("shuffleteams");
+    return "^7Teams shuffled";
+}
+
+}  // namespace qv::commands

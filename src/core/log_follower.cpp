@@ -55,16 +55,15 @@ void LogTailer::start() {
 }
 
 std::optional<std::string> LogTailer::next_line(const std::stop_token& stop) {
-    while (!stop.stop_requested()) {
+    while (true) {
         if (std::optional<std::string> line = take_line()) return line;
         if (file_ && (read_more() || follow_replacement())) continue;
         if (!file_ && open_file()) {
             log::info("Log file re-opened after rotation", {{"path", path_.string()}});
             continue;
         }
-        sleep_for(poll_interval_, stop);
+        if (!sleep_for(poll_interval_, stop)) return std::nullopt;
     }
-    return std::nullopt;
 }
 
 // The next complete line that was read already.

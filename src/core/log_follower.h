@@ -24,7 +24,7 @@ public:
     void start();
 
     // Waits for the next complete line and returns it without its line end and as valid UTF-8.
-    // Nothing only after a stop request.
+    // Nothing only after a stop request, and then only when all that was written has been read.
     std::optional<std::string> next_line(const std::stop_token& stop = {});
 
 private:

@@ -91,7 +91,7 @@ std::optional<std::string> read_cvar_value(std::string_view reply) {
     if (label_at == std::string_view::npos) return std::nullopt;
     std::string_view value = reply.substr(label_at + label.size());
     value = value.substr(0, value.find('"'));
-    if (value.size() >= 2 && value[value.size() - 2] == '^') value.remove_suffix(2);
+    if (value.ends_with("^7")) value.remove_suffix(2);
     return std::string(value);
 }
 

@@ -1,0 +1,116 @@
+#include "core/log_follower.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <stop_token>
+#include <thread>
+#include <vector>
+
+#include "base/error.h"
+#include "support/temp_folder.h"
+
+namespace qv {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct LogFollower : testing::Test {
+    support::TempFolder folder;
+    fs::path log = folder / "games.log";
+    LogTailer tailer{log, 2ms};
+
+    void append(std::string_view text) { std::ofstream(log, std::ios::app) << text; }
+    void replace(std::string_view text) { std::ofstream(log, std::ios::trunc) << text; }
+
+    // What there is to read now.
+    std::vector<std::string> lines() {
+        std::stop_source stopped;
+        stopped.request_stop();
+        std::vector<std::string> found;
+        while (auto line = tailer.next_line(stopped.get_token())) found.push_back(*line);
+        return found;
+    }
+};
+
+TEST_F(LogFollower, DeliversWhatIsAppendedOnceItsLineIsComplete) {
+    append("old\n");
+    tailer.start();
+    append("one\r\n\n\r\ntw");
+    EXPECT_THAT(lines(), ElementsAre("one"));
+    append("o\nthree\n");
+    EXPECT_THAT(lines(), ElementsAre("two", "three"));
+}
+
+TEST_F(LogFollower, TakesALineWholeThatWasBegunBeforeIt) {
+    append("old\nsay: 3 Rico: say: 4 Ana:");
+    tailer.start();
+    append(" !quit\n");
+    EXPECT_THAT(lines(), ElementsAre("say: 3 Rico: say: 4 Ana: !quit"));
+}
+
+TEST_F(LogFollower, ReadsARenamedLogToItsEndAndTheNewOneFromItsStart) {
+    append("old\n");
+    tailer.start();
+    append("one\n");
+    fs::rename(log, folder / "games.log.1");
+    EXPECT_THAT(lines(), ElementsAre("one"));
+    // Rotation makes the new file while the game server still writes to the old one.
+    replace("");
+    std::ofstream(folder / "games.log.1", std::ios::app) << "two\n";
+    EXPECT_THAT(lines(), ElementsAre("two"));
+    std::ofstream(folder / "games.log.1", std::ios::app) << "three\nhalf";
+    append("a line that is longer than the whole old file\nfour\n");
+    EXPECT_THAT(lines(),
+                ElementsAre("three", "a line that is longer than the whole old file", "four"));
+}
+
+TEST_F(LogFollower, StartsOverAfterATruncation) {
+    append("a long line before\n");
+    tailer.start();
+    append("one\nhalf");
+    EXPECT_THAT(lines(), ElementsAre("one"));
+    replace("two\n");
+    EXPECT_THAT(lines(), ElementsAre("two"));
+}
+
+TEST_F(LogFollower, RepairsInvalidBytesAndSkipsEndlessLines) {
+    append("");
+    tailer.start();
+    append("say: 3 R\xffico: hi\n");
+    EXPECT_THAT(lines(), ElementsAre("say: 3 R\uFFFDico: hi"));
+    append("say: 3 Rico: " + std::string(200'000, 'x'));
+    EXPECT_THAT(lines(), IsEmpty());
+    append("say: 4 Ana: !quit\nafter\n");
+    EXPECT_THAT(lines(), ElementsAre("after"));
+}
+
+TEST_F(LogFollower, WaitsForTheNextLineOrForItsEnd) {
+    append("");
+    tailer.start();
+    std::stop_source stop;
+    std::jthread server([&] {
+        std::this_thread::sleep_for(20ms);
+        append("one\n");
+    });
+    EXPECT_EQ(tailer.next_line(stop.get_token()), "one");
+    server = std::jthread([&] {
+        std::this_thread::sleep_for(20ms);
+        stop.request_stop();
+    });
+    EXPECT_EQ(tailer.next_line(stop.get_token()), std::nullopt);
+}
+
+TEST_F(LogFollower, ReadsAFileThatComesLater) {
+    EXPECT_THROW(tailer.start(), Error);
+    EXPECT_THAT(lines(), IsEmpty());
+    append("one\n");
+    EXPECT_THAT(lines(), ElementsAre("one"));
+}
+
+}  // namespace
+}  // namespace qv

@@ -1,0 +1,85 @@
+#include "rcon/rcon_client.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "base/error.h"
+#include "support/game_server.h"
+
+namespace qv {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+
+TEST(RconRequest, HasExactlyTheseBytes) {
+    const RconClient rcon(resolve_host_port("127.0.0.1", 1), "p\"");
+    EXPECT_EQ(rcon.build_rcon_packet("status"), "\xff\xff\xff\xffrcon \"p\"\" status\n");
+}
+
+TEST(RconAnswer, IsJoinedFromItsDatagramsBeforeItIsDecoded) {
+    test::GameServer server;
+    server.set_cvar("motd", "Grüße, señor");
+    server.split_answers(1);  // cuts every character that is longer than one byte
+    const RconClient rcon(server.address(), server.password(), 100ms);
+    const RconReply reply = rcon.send("motd");
+    EXPECT_TRUE(reply.answered);
+    EXPECT_THAT(reply.text, HasSubstr("Grüße, señor^7"));
+}
+
+TEST(RconAnswer, WithoutTextIsStillAnAnswer) {
+    test::GameServer server;
+    const RconClient rcon(server.address(), server.password(), 50ms);
+    server.answer_without_text();
+    EXPECT_TRUE(rcon.send("status").answered);
+    EXPECT_EQ(rcon.send("status").text, "");
+    server.ignore();
+    EXPECT_FALSE(rcon.send("status").answered);
+}
+
+TEST(RconAnswer, ReachesTheCallThatAskedForIt) {
+    test::GameServer server;
+    const RconClient rcon(server.address(), server.password(), 100ms);
+    std::vector<std::jthread> askers;
+    for (int i = 0; i < 10; ++i) {
+        const std::string name = "variable_" + std::to_string(i);
+        server.set_cvar(name, std::to_string(i));
+        askers.emplace_back([&rcon, name] {
+            EXPECT_THAT(rcon.send(name).text, HasSubstr("\"" + name + "\" is:"));
+        });
+    }
+}
+
+TEST(RconFailure, CarriesTheSystemsMessage) {
+    std::uint16_t closed_port = 0;
+    {
+        test::GameServer server;
+        closed_port = server.port();
+    }
+    for (const char* host : {"127.0.0.1", "::1"}) {
+        try {
+            RconClient(resolve_host_port(host, closed_port), "x").send("status");
+            FAIL() << "nobody listens there";
+        } catch (const Error& fault) {
+            EXPECT_THAT(fault.what(), HasSubstr("refused"));
+        }
+    }
+}
+
+TEST(Address, IsReadFromLiteralsAndNames) {
+    EXPECT_EQ(resolve_host_port("127.0.0.1", 27960).text(), "127.0.0.1:27960");
+    EXPECT_EQ(resolve_host_port("::1", 27960).text(), "[::1]:27960");
+    EXPECT_EQ(resolve_host_port("[::1]", 27960).text(), "[::1]:27960");
+    EXPECT_THAT(resolve_host_port("localhost", 1).text(), testing::EndsWith(":1"));
+    try {
+        resolve_host_port("no such host", 27960);
+        FAIL() << "a host name has no blanks";
+    } catch (const Error& fault) {
+        EXPECT_THAT(fault.what(), HasSubstr("Failed to resolve address 'no such host:27960': "));
+    }
+}
+
+}  // namespace
+}  // namespace qv

@@ -1,0 +1,84 @@
+#include "parsers/urbanterror/replies.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace qv {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Pair;
+
+TEST(StatusReply, GivesOnePlayerARowWhateverTheNameHolds) {
+    const auto players = read_status(
+        "map: ut4_casa\r\n"
+        "num score ping name            lastmsg address               qport rate\r\n"
+        "--- ----- ---- --------------- ------- --------------------- ----- -----\r\n"
+        "  3    -2   48 Rico 7 the 2nd^7      0 10.0.0.5:27960        1234 25000\r\n"
+        " 12     0  999 bot^7                50 bot                      0 16384\r\n"
+        "  4 99999999999 1 ^7 0 1.2.3.4:1 1 1");
+    ASSERT_EQ(players.size(), 3u);
+    EXPECT_EQ(players[0].slot, "3");
+    EXPECT_EQ(players[0].score, -2);
+    EXPECT_EQ(players[0].ping, 48u);
+    EXPECT_EQ(players[0].name, "Rico 7 the 2nd^7");
+    EXPECT_EQ(players[0].address, "10.0.0.5:27960");
+    EXPECT_EQ(players[1].address, "bot");
+    EXPECT_EQ(players[2].score, 0);
+}
+
+TEST(PlayerInfoReply, TakesTheLastValueOfEachKnownKey) {
+    const PlayerInfo player = read_player_info("3",
+                                               "userinfo\n--------\n"
+                                               "ip                  10.0.0.5:27960\n"
+                                               "name                Old Name\n"
+                                               "n                   New  Name \n"
+                                               "Name                SHOUT\n"
+                                               "cl_guid             ABC\n"
+                                               "t 1\nteam blue\nauthl\ngear GLAORWA\n");
+    EXPECT_EQ(player.cid, "3");
+    EXPECT_EQ(player.ip, "10.0.0.5");
+    EXPECT_EQ(player.name, "New  Name");
+    EXPECT_EQ(player.guid, "ABC");
+    EXPECT_EQ(player.team, "blue");
+    EXPECT_EQ(player.authl, "");
+    EXPECT_EQ(player.gear, "GLAORWA");
+    EXPECT_EQ(read_player_info("3", "ip bot").ip, "bot");
+}
+
+TEST(PlayersReply, GivesTheTeams) {
+    const auto teams = read_player_teams(
+        "Map: ut4_casa TEAM:RED\nPlayers: 3\n"
+        "2:Rico TEAM:RED KILLS:3\n 10:Ana: x TEAM: BLUE\n3:Bo\n4:Cy TEAM:");
+    ASSERT_EQ(teams.size(), 3u);
+    EXPECT_EQ(teams[0].slot, "2");
+    EXPECT_EQ(teams[0].team, Team::Red);
+    EXPECT_EQ(teams[1].slot, "10");
+    EXPECT_EQ(teams[1].team, Team::Blue);
+    EXPECT_EQ(teams[2].team, Team::Unknown);
+}
+
+TEST(ServerInfoReply, GivesNamesAndValues) {
+    EXPECT_THAT(read_server_info("Server info settings:\n"
+                                 "sv_hostname         My  server \r\n"
+                                 "\ng_nextmap\nmapname a\nmapname ut4_casa"),
+                ElementsAre(Pair("mapname", "ut4_casa"), Pair("sv_hostname", "My  server")));
+}
+
+TEST(VariableReply, GivesTheValueWithoutItsClosingColour) {
+    EXPECT_EQ(read_cvar_value("\"g_gametype\" is:\"4^7\" default:\"0^7\"\n"), "4");
+    EXPECT_EQ(read_cvar_value("\"motd\" is:\"^1red^7\""), "^1red");
+    EXPECT_EQ(read_cvar_value("\"motd\" is:\"^7\" default:\"x^7\""), "");
+    EXPECT_EQ(read_cvar_value("Unknown command \"motd\""), std::nullopt);
+}
+
+TEST(MapFilesReply, GivesMapNames) {
+    EXPECT_THAT(read_map_names("maps/ut4_turnpike.bsp\r\nut4_casa.bsp \nmaps/x.bsp.bsp\n.bsp\n"
+                               "maps/UP.BSP\n5 files listed"),
+                ElementsAre("ut4_turnpike", "ut4_casa", "x"));
+    EXPECT_THAT(read_map_names(""), IsEmpty());
+}
+
+}  // namespace
+}  // namespace qv

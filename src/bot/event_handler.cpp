@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "bot/derived_events.h"
 #include "bot/identify.h"
+#include "plugins/typed_passwords.h"
 
 namespace qv {
 namespace {
@@ -50,7 +51,7 @@ void EventHandler::handle(Event event) {
         plugins_.dispatch(consequence, bot_);
         forward_(consequence);
     }
-    forward_(event);
+    forward_(with_masked_password(event).value_or(event));
 }
 
 std::vector<Event> EventHandler::take_note(const Event& event) {

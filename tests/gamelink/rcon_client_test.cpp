@@ -3,9 +3,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <thread>
 
 #include "base/error.h"
+#include "base/log.h"
 #include "support/game_server.h"
 
 namespace qv {
@@ -50,6 +52,23 @@ TEST(RconAnswer, ReachesTheCallThatAskedForIt) {
             EXPECT_THAT(rcon.send(name).text, HasSubstr("\"" + name + "\" is:"));
         });
     }
+}
+
+TEST(RconLog, NeverShowsAPassword) {
+    setenv("QV_LOG", "debug", 1);
+    log::start();
+    const log::Capture lines;
+    test::GameServer server;
+    server.ignore();
+    const RconClient rcon(server.address(), server.password(), 1ms);
+    rcon.send("set g_Password \"hunter2\"");
+    rcon.send("sv_privatePassword hunter2");
+    rcon.send("say hi");
+    unsetenv("QV_LOG");
+    log::start();
+    EXPECT_THAT(lines.text(), HasSubstr("command=\"set g_Password ***\""));
+    EXPECT_THAT(lines.text(), HasSubstr("command=\"say hi\""));
+    EXPECT_THAT(lines.text(), testing::Not(HasSubstr("hunter2")));
 }
 
 TEST(RconFailure, CarriesTheSystemsMessage) {

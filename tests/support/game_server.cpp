@@ -328,66 +328,81 @@ void GameServer::leave(int slot) {
     remove(slot);
 }
 
-void GameServer::say(int slot, std::string_view text) {
+void GameServer::with_player(int slot, const std::function<void(GamePlayer&)>& act) {
     std::lock_guard lock(mutex_);
-    const GamePlayer& player = players_.at(slot);
-    if (!player.muted) log_line(fmt::format("say: {} {}: {}", slot, player.name, text));
+    if (GamePlayer* player = find(slot)) act(*player);
+}
+
+void GameServer::say(int slot, std::string_view text) {
+    with_player(slot, [&](const GamePlayer& player) {
+        if (!player.muted) log_line(fmt::format("say: {} {}: {}", slot, player.name, text));
+    });
 }
 
 void GameServer::say_team(int slot, std::string_view text) {
-    std::lock_guard lock(mutex_);
-    const GamePlayer& player = players_.at(slot);
-    if (!player.muted) log_line(fmt::format("sayteam: {} {}: {}", slot, player.name, text));
+    with_player(slot, [&](const GamePlayer& player) {
+        if (!player.muted) log_line(fmt::format("sayteam: {} {}: {}", slot, player.name, text));
+    });
 }
 
 void GameServer::rename(int slot, std::string_view name) {
-    std::lock_guard lock(mutex_);
-    players_.at(slot).name = name;
-    log_userinfo_changed(slot);
+    with_player(slot, [&](GamePlayer& player) {
+        player.name = name;
+        log_userinfo_changed(slot);
+    });
 }
 
 void GameServer::change_team(int slot, Team team) {
-    std::lock_guard lock(mutex_);
-    players_.at(slot).team = team;
-    log_userinfo_changed(slot);
+    with_player(slot, [&](GamePlayer& player) {
+        player.team = team;
+        log_userinfo_changed(slot);
+    });
 }
 
 void GameServer::spawn(int slot) {
-    write_log(fmt::format("ClientSpawn: {}", slot));
+    with_player(slot, [&](const GamePlayer&) { log_line(fmt::format("ClientSpawn: {}", slot)); });
 }
 
 void GameServer::hit(int attacker, int victim, int location, int damage) {
-    std::lock_guard lock(mutex_);
-    log_line(fmt::format("Hit: {} {} {} {}: {} hit {} in the {}", victim, attacker, location,
-                         damage, players_.at(attacker).name, players_.at(victim).name,
-                         hit_location_name(location)));
+    with_player(attacker, [&](const GamePlayer& player) {
+        const GamePlayer* other = find(victim);
+        if (!other) return;
+        log_line(fmt::format("Hit: {} {} {} {}: {} hit {} in the {}", victim, attacker, location,
+                             damage, player.name, other->name, hit_location_name(location)));
+    });
 }
 
 void GameServer::kill(int attacker, int victim, int weapon) {
-    std::lock_guard lock(mutex_);
-    GamePlayer& killer = players_.at(attacker);
-    killer.score += attacker == victim ? -1 : 1;
-    log_line(fmt::format("Kill: {} {} {}: {} killed {} by {}", attacker, victim, weapon,
-                         killer.name, players_.at(victim).name, weapon_name(weapon)));
+    with_player(attacker, [&](GamePlayer& player) {
+        const GamePlayer* other = find(victim);
+        if (!other) return;
+        player.score += attacker == victim ? -1 : 1;
+        log_line(fmt::format("Kill: {} {} {}: {} killed {} by {}", attacker, victim, weapon,
+                             player.name, other->name, weapon_name(weapon)));
+    });
 }
 
 void GameServer::pick_up(int slot, std::string_view item) {
-    write_log(fmt::format("Item: {} {}", slot, item));
+    with_player(slot, [&](const GamePlayer&) { log_line(fmt::format("Item: {} {}", slot, item)); });
 }
 
 void GameServer::flag(int slot, FlagAction action) {
-    std::lock_guard lock(mutex_);
-    const std::string_view flag =
-        players_.at(slot).team == Team::Red ? "team_CTF_blueflag" : "team_CTF_redflag";
-    log_line(fmt::format("Flag: {} {}: {}", slot, static_cast<int>(action), flag));
+    with_player(slot, [&](const GamePlayer& player) {
+        const std::string_view flag =
+            player.team == Team::Red ? "team_CTF_blueflag" : "team_CTF_redflag";
+        log_line(fmt::format("Flag: {} {}: {}", slot, static_cast<int>(action), flag));
+    });
 }
 
 void GameServer::bomb(int slot, std::string_view action) {
-    write_log(fmt::format("Bomb {} by {}", action, slot));
+    with_player(slot,
+                [&](const GamePlayer&) { log_line(fmt::format("Bomb {} by {}", action, slot)); });
 }
 
 void GameServer::call_vote(int slot, std::string_view text) {
-    write_log(fmt::format("Callvote: {} - \"{}\"", slot, text));
+    with_player(slot, [&](const GamePlayer&) {
+        log_line(fmt::format("Callvote: {} - \"{}\"", slot, text));
+    });
 }
 
 void GameServer::warm_up() {
@@ -410,6 +425,13 @@ void GameServer::change_map(std::string_view map) {
 void GameServer::write_log(std::string_view line) {
     std::lock_guard lock(mutex_);
     log_line(line);
+}
+
+std::vector<int> GameServer::slots() const {
+    std::lock_guard lock(mutex_);
+    std::vector<int> taken;
+    for (const auto& [slot, player] : players_) taken.push_back(slot);
+    return taken;
 }
 
 std::optional<GamePlayer> GameServer::player(int slot) const {

@@ -65,7 +65,8 @@ public:
     const std::string& password() const { return options_.password; }
     const std::filesystem::path& log_path() const { return options_.log; }
 
-    // What happens in the game. Each call writes the log lines that belong to it.
+    // What happens in the game. Each call writes the log lines that belong to it; a player who is
+    // not there, perhaps because he was just kicked, does nothing.
     void join(int slot, GamePlayer player);
     void leave(int slot);
     void say(int slot, std::string_view text);
@@ -86,6 +87,7 @@ public:
     void write_log(std::string_view line);  // any other line; the time is put before it
 
     // What the server knows.
+    std::vector<int> slots() const;  // those that are taken
     std::optional<GamePlayer> player(int slot) const;
     std::string map() const { return cvar("mapname"); }
     std::string cvar(std::string_view name) const;  // empty when it is not set
@@ -137,6 +139,7 @@ private:
                                      std::chrono::milliseconds timeout);
 
     GamePlayer* find(int slot);
+    void with_player(int slot, const std::function<void(GamePlayer&)>& act);
     void remove(int slot);
     void log_userinfo_changed(int slot);
     void log_line(std::string_view line);

@@ -1,12 +1,26 @@
 #include "record/toml.h"
 
-#include <toml++/toml.h>
-
 #include <sstream>
 
 #include "record/reader.h"
+#include "record/toml_document.h"
 
-namespace qv::record::detail {
+namespace qv::record {
+
+toml::table parse_toml(std::string_view text) {
+    try {
+        return toml::parse(text);
+    } catch (const toml::parse_error& fault) {
+        // The one description that quotes more than a character: it may be a password.
+        const bool quotes = fault.description().ends_with("is not representable in 64 bits");
+        const auto& at = fault.source().begin;
+        throw ReadError(ReadError::Fault::Syntax, "",
+                        std::string(quotes ? "integer out of range" : fault.description()), at.line,
+                        at.column);
+    }
+}
+
+namespace detail {
 namespace {
 
 Held hold(const toml::node& node) {
@@ -43,14 +57,7 @@ Held hold(const toml::node& node) {
 }  // namespace
 
 void read_toml(std::string_view text, const Shape& shape, void* target) {
-    Held document;
-    try {
-        document = hold(toml::parse(text));
-    } catch (const toml::parse_error& fault) {
-        const auto& at = fault.source().begin;
-        throw ReadError(ReadError::Fault::Syntax, "", std::string(fault.description()), at.line,
-                        at.column);
-    }
+    Held document = hold(parse_toml(text));
     document.line = 0;  // a missing table has no place
     HeldInput input(document);
     input.tells_path = true;
@@ -58,4 +65,5 @@ void read_toml(std::string_view text, const Shape& shape, void* target) {
     Reader(input).read(shape, target);
 }
 
-}  // namespace qv::record::detail
+}  // namespace detail
+}  // namespace qv::record

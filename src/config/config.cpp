@@ -1,0 +1,106 @@
+#include "config/config.h"
+
+#include <algorithm>
+
+#include "base/error.h"
+#include "base/file.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "record/toml.h"
+
+namespace qv {
+
+namespace {
+
+// Puts a period between its bounds. The upper one keeps a "never" of many digits from overflowing
+// the clock, which would make it "always".
+template <class Number>
+void bound(std::string_view key, Number& period, Number least, Number most) {
+    const Number used = period >= least ? std::min(period, most) : least;  // not a number: least
+    if (used == period) return;
+    log::warn("Configured period is out of bounds",
+              {{"key", key}, {"configured", period}, {"used", used}});
+    period = used;
+}
+
+void bound_periods(QuorvaneConfig& config) {
+    constexpr std::uint64_t year = 365 * 24 * 3600;
+    constexpr std::uint32_t year_of_hours = 365 * 24;
+
+    bound("server.delay", config.server.delay, 0.01, 3600.0);
+    bound<std::uint64_t>("update.check_interval", config.update.check_interval, 1, year);
+    bound("map_repo.refresh_interval_hours", config.map_repo.refresh_interval_hours, 0u,
+          year_of_hours);
+    bound("map_repo.scan_interval_hours", config.map_repo.scan_interval_hours, 0u, year_of_hours);
+    if (config.client) {
+        bound<std::uint64_t>("client.sync_interval", config.client->sync_interval, 1, year);
+        bound<std::uint64_t>("client.heartbeat_interval", config.client->heartbeat_interval, 1,
+                             year);
+    }
+    if (config.hub) {
+        bound<std::uint64_t>("hub.heartbeat_interval", config.hub->heartbeat_interval, 5, year);
+        bound<std::uint64_t>("hub.host_refresh_interval", config.hub->host_refresh_interval, 60,
+                             year);
+    }
+}
+
+// What a bot and a hub both need to find their master. `name` is the key of the process's own name.
+template <class Section>
+void require_way_to_master(const std::optional<Section>& section, std::string_view mode,
+                           std::string_view table, std::string_view name_key,
+                           std::string Section::*name) {
+    if (!section) {
+        throw Error("{} mode requires a [{}] config section with master_url and TLS paths", mode,
+                    table);
+    }
+    if (section->master_url.empty()) {
+        throw Error("{} mode requires master_url in [{}]", mode, table);
+    }
+    if (section->tls_cert.empty() || section->tls_key.empty() || section->ca_cert.empty()) {
+        throw Error("{} mode requires tls_cert, tls_key, and ca_cert paths in [{}]", mode, table);
+    }
+    if ((*section.*name).empty()) throw Error("{} mode requires {} in [{}]", mode, name_key, table);
+}
+
+}  // namespace
+
+RunMode parse_run_mode(std::string_view text) {
+    const std::string name = lower(text);
+    if (const auto mode = record::from_word<RunMode>(name)) return *mode;
+    throw Error("unknown run mode '{}': expected standalone, master, client, or hub", name);
+}
+
+QuorvaneConfig QuorvaneConfig::from_file(const std::filesystem::path& path) {
+    return from_text(read_file(path));
+}
+
+QuorvaneConfig QuorvaneConfig::from_text(std::string_view text) {
+    auto config = record::from_toml<QuorvaneConfig>(text);
+    const std::string& channel = config.update.channel;
+    if (std::find(update_channels.begin(), update_channels.end(), channel) ==
+        update_channels.end()) {
+        throw Error("Invalid [update] channel '{}' — expected one of: {}", channel,
+                    fmt::join(update_channels, ", "));
+    }
+    bound_periods(config);
+    return config;
+}
+
+void QuorvaneConfig::validate_for_mode(RunMode mode) const {
+    switch (mode) {
+        case RunMode::Standalone:
+            break;
+        case RunMode::Master:
+            if (!master) throw Error("Master mode requires a [master] config section");
+            break;
+        case RunMode::Client:
+            require_way_to_master(client, "Client", "client", "server_name",
+                                  &ClientSection::server_name);
+            break;
+        case RunMode::Hub:
+            require_way_to_master(hub, "Hub", "hub", "hub_name", &HubSection::hub_name);
+            break;
+    }
+}
+
+}  // namespace qv

@@ -1,7 +1,41 @@
 #include <fmt/format.h>
 
-#include "base/build_id.h"
+#include <cstdio>
+#include <exception>
+#include <string>
 
-int main() {
-    fmt::print("Quorvane v{} (build {})\n", qv::version(), qv::build_hash());
+#include "base/build_id.h"
+#include "base/error.h"
+#include "base/log.h"
+#include "bot/master.h"
+#include "bot/standalone.h"
+#include "startup.h"
+
+int main(int argc, char** argv) try {
+    qv::log::start();
+    qv::log::info(fmt::format("Quorvane v{} (build {})", qv::version(), qv::build_hash()));
+    qv::log::info(std::string(52, '='));
+
+    const qv::CommandLine given = qv::read_command_line(argc, argv);
+    if (given.build_hash) {
+        fmt::print("{}\n", qv::build_hash());
+        return 0;
+    }
+
+    const qv::QuorvaneConfig config = qv::load_config(given);
+    switch (given.mode) {
+        case qv::RunMode::Standalone:
+            qv::run_standalone(config, given.config);
+            break;
+        case qv::RunMode::Master:
+            qv::run_master(config, given.config);
+            break;
+        case qv::RunMode::Client:
+        case qv::RunMode::Hub:
+            throw qv::Error("this version cannot run in {} mode yet", qv::record::word(given.mode));
+    }
+    return 0;
+} catch (const std::exception& error) {
+    fmt::print(stderr, "Error: {}\n", error.what());
+    return 1;
 }

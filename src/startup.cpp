@@ -33,8 +33,11 @@ CommandLine read_command_line(int argc, char** argv) {
         fmt::print("{}", app.help());
         std::exit(0);
     } catch (const std::exception& error) {
-        fmt::print(stderr, "error: {}\n{}", error.what(),
-                   app.get_formatter()->make_usage(&app, app.get_name()));
+        fmt::print(stderr,
+                   "error: {}\n"
+                   "Usage: quorvane [OPTIONS] [CONFIG]\n"
+                   "Run with --help for more information.\n",
+                   error.what());
         std::exit(2);
     }
 }

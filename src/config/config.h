@@ -49,11 +49,12 @@ struct ServerSection {
     static constexpr auto table() {
         using S = ServerSection;
         return record::table("ServerSection", record::field("public_ip", &S::public_ip),
-                             record::field("port", &S::port), record::field("rcon_ip", &S::rcon_ip),
-                             record::field("rcon_port", &S::rcon_port),
+                             record::field("port", &S::port),
+                             record::field("rcon_ip", &S::rcon_ip).defaulted(),
+                             record::field("rcon_port", &S::rcon_port).defaulted(),
                              record::field("rcon_password", &S::rcon_password).secret(),
-                             record::field("game_log", &S::game_log),
-                             record::field("server_cfg_path", &S::server_cfg_path),
+                             record::field("game_log", &S::game_log).defaulted(),
+                             record::field("server_cfg_path", &S::server_cfg_path).defaulted(),
                              record::field("delay", &S::delay).defaulted());
     }
 };
@@ -68,11 +69,12 @@ struct WebSection {
 
     static constexpr auto table() {
         using S = WebSection;
-        return record::table("WebSection", record::field("enabled", &S::enabled).defaulted(),
-                             record::field("bind_address", &S::bind_address).defaulted(),
-                             record::field("port", &S::port).defaulted(),
-                             record::field("jwt_secret", &S::jwt_secret).secret(),
-                             record::field("admin_password", &S::admin_password).secret());
+        return record::table(
+            "WebSection", record::field("enabled", &S::enabled).defaulted(),
+            record::field("bind_address", &S::bind_address).defaulted(),
+            record::field("port", &S::port).defaulted(),
+            record::field("jwt_secret", &S::jwt_secret).defaulted().secret(),
+            record::field("admin_password", &S::admin_password).defaulted().secret());
     }
 };
 
@@ -117,8 +119,8 @@ struct MasterSection {
             record::field("tls_key", &S::tls_key), record::field("ca_cert", &S::ca_cert),
             record::field("ca_key", &S::ca_key).defaulted(),
             record::field("quick_connect_enabled", &S::quick_connect_enabled).defaulted(),
-            record::field("quick_connect_token", &S::quick_connect_token).secret(),
-            record::field("quick_connect_expiry", &S::quick_connect_expiry));
+            record::field("quick_connect_token", &S::quick_connect_token).defaulted().secret(),
+            record::field("quick_connect_expiry", &S::quick_connect_expiry).defaulted());
     }
 };
 
@@ -165,7 +167,7 @@ struct HubSection {
             record::field("tls_key", &S::tls_key), record::field("ca_cert", &S::ca_cert),
             record::field("clients_root", &S::clients_root).defaulted(),
             record::field("urt_install_root", &S::urt_install_root).defaulted(),
-            record::field("qv_binary_path", &S::qv_binary_path),
+            record::field("qv_binary_path", &S::qv_binary_path).defaulted(),
             record::field("systemd_unit_template", &S::systemd_unit_template).defaulted(),
             record::field("heartbeat_interval", &S::heartbeat_interval).defaulted(),
             record::field("host_refresh_interval", &S::host_refresh_interval).defaulted());
@@ -188,7 +190,7 @@ struct MapRepoSection {
             record::field("sources", &S::sources).defaulted(),
             record::field("refresh_interval_hours", &S::refresh_interval_hours).defaulted(),
             record::field("scan_interval_hours", &S::scan_interval_hours).defaulted(),
-            record::field("download_dir", &S::download_dir));
+            record::field("download_dir", &S::download_dir).defaulted());
     }
 };
 
@@ -230,9 +232,9 @@ struct PluginConfig {
     static constexpr auto table() {
         using S = PluginConfig;
         return record::table("PluginConfig", record::field("name", &S::name),
-                             record::field("config_file", &S::config_file),
+                             record::field("config_file", &S::config_file).defaulted(),
                              record::field("enabled", &S::enabled).defaulted(),
-                             record::field("settings", &S::settings).secret());
+                             record::field("settings", &S::settings).defaulted().object().secret());
     }
 };
 
@@ -257,9 +259,11 @@ struct QuorvaneConfig {
     AiBugSection aibug;
     std::vector<PluginConfig> plugins;
 
-    // Reads the file. Throws Error with the reason alone, without the path and without quoting the
-    // file, which holds passwords.
+    // Reads the file, or its text. Throws Error with the reason alone, without the path and without
+    // quoting the file, which holds passwords. Periods that would make a loop spin are moved into
+    // their bounds, with a warning in the log.
     static QuorvaneConfig from_file(const std::filesystem::path& path);
+    static QuorvaneConfig from_text(std::string_view text);
 
     // Throws Error when the file lacks what that run mode needs.
     void validate_for_mode(RunMode mode) const;
@@ -270,14 +274,16 @@ struct QuorvaneConfig {
 
     static constexpr auto table() {
         using S = QuorvaneConfig;
-        return record::table(
-            "QuorvaneConfig", record::field("quorvane", &S::quorvane),
-            record::field("server", &S::server), record::field("web", &S::web).defaulted(),
-            record::field("update", &S::update).defaulted(), record::field("master", &S::master),
-            record::field("client", &S::client), record::field("hub", &S::hub),
-            record::field("map_repo", &S::map_repo).defaulted(),
-            record::field("aibug", &S::aibug).defaulted(),
-            record::field("plugins", &S::plugins).defaulted());
+        return record::table("QuorvaneConfig", record::field("quorvane", &S::quorvane),
+                             record::field("server", &S::server),
+                             record::field("web", &S::web).defaulted(),
+                             record::field("update", &S::update).defaulted(),
+                             record::field("master", &S::master).defaulted(),
+                             record::field("client", &S::client).defaulted(),
+                             record::field("hub", &S::hub).defaulted(),
+                             record::field("map_repo", &S::map_repo).defaulted(),
+                             record::field("aibug", &S::aibug).defaulted(),
+                             record::field("plugins", &S::plugins).defaulted());
     }
 };
 

@@ -4,10 +4,12 @@
 #include <cmath>
 #include <cstdint>
 #include <limits>
+#include <sstream>
 #include <vector>
 
 #include "base/error.h"
 #include "base/text.h"
+#include "record/toml_document.h"
 
 // toml++ has a writer too, but it turns 0.33 into 0.33000000000000002, in a file that people edit.
 namespace qv {
@@ -15,6 +17,27 @@ namespace qv {
 namespace {
 
 constexpr std::size_t longest_list_line = 100;
+
+Json generic(const toml::node& node) {
+    Json value;
+    node.visit([&](const auto& typed) {
+        if constexpr (toml::is_table<decltype(typed)>) {
+            value = Json::object();
+            for (const auto& [key, member] : typed) value[std::string(key.str())] = generic(member);
+        } else if constexpr (toml::is_array<decltype(typed)>) {
+            value = Json::array();
+            for (const toml::node& element : typed) value.push_back(generic(element));
+        } else if constexpr (toml::is_chronological<decltype(typed)>) {
+            std::ostringstream text;
+            text << typed.get();
+            const std::string bytes = text.str();
+            value = Json::binary({bytes.begin(), bytes.end()});
+        } else {
+            value = typed.get();
+        }
+    });
+    return value;
+}
 
 std::string quote(std::string_view text) {
     std::string out = "\"";
@@ -124,6 +147,10 @@ void write_table(std::string& out, const std::string& path, const Json& table) {
 }
 
 }  // namespace
+
+Json parse_toml_document(std::string_view text) {
+    return generic(record::parse_toml(text));
+}
 
 std::string toml_text(const Json& document) {
     std::string out;

@@ -11,6 +11,7 @@
 namespace qv {
 namespace {
 
+using testing::AnyOf;
 using testing::HasSubstr;
 using testing::MatchesRegex;
 using testing::Not;
@@ -19,8 +20,10 @@ class StartUp : public testing::Test {
 protected:
     ProcessResult run(std::vector<std::string> arguments) const {
         arguments.insert(arguments.begin(), QV_EXECUTABLE);
-        return run_process(arguments,
-                           {.directory = folder_.path(), .environment = {"QV_LOG=info"}});
+        ProcessOptions options;
+        options.directory = folder_.path();
+        options.environment = {"QV_LOG=info"};
+        return run_process(arguments, options);
     }
 
     support::TempFolder folder_;
@@ -88,11 +91,18 @@ TEST_F(StartUp, refuses_a_file_that_does_not_load) {
     for (const auto& [text, reason] : std::vector<Case>{
              {"", "missing field `quorvane`"},
              {minimal.substr(0, minimal.find("[server]")), "missing field `server`"},
-             {"[quorvane]\nlogfile = ''\n" + server, "quorvane: missing field `bot_name`"},
-             {minimal + "delay = 'x'", "server.delay: "},
+             {"[quorvane]\nlogfile = ''\n" + server,
+              "quorvane: missing field `bot_name` at line 1 column 1"},
+             {minimal + "delay = 'x'",
+              "server.delay: invalid type: string \"x\", expected f64 at line 11 column 9"},
              {minimal + "[update]\nchannel = 'Beta'",
               "Invalid [update] channel 'Beta' — expected one of: production, beta, alpha, dev"},
-             {"[server]\nrcon_password = hunter2", "at line 2"},
+             {"[server]\nrcon_password = hunter2",
+              "Error while parsing value: could not determine value type at line 2 column 17"},
+             {"[server]\nrcon_password = 77777777777777777777",
+              "integer out of range at line 2 column 37"},
+             {"[server]\npublic_ip = ''\nport = 1\nrcon_password = 77777\n",
+              "server.rcon_password: invalid type: ***, expected a string at line 4 column 17"},
          }) {
         replace_file(folder_ / "bot.toml", text);
         const auto result = run({"bot.toml"});
@@ -101,14 +111,16 @@ TEST_F(StartUp, refuses_a_file_that_does_not_load) {
                   "ERROR: Could not load config file 'bot.toml': " + reason +
                       "\nUsage: quorvane [--mode standalone|master|client] [config.toml]\n");
         EXPECT_THAT(result.output, HasSubstr("Failed to load configuration path=bot.toml error="));
-        EXPECT_THAT(result.output + result.errors, Not(HasSubstr("hunter2")));
+        EXPECT_THAT(result.output + result.errors,
+                    Not(AnyOf(HasSubstr("hunter"), HasSubstr("777"))));
     }
 }
 
 TEST_F(StartUp, names_the_default_file_when_there_is_none) {
     const auto result = run({});
     EXPECT_EQ(result.status, 1);
-    EXPECT_THAT(result.errors, HasSubstr("'quorvane.toml': No such file or directory\n"));
+    EXPECT_THAT(result.errors,
+                HasSubstr("'quorvane.toml': No such file or directory (os error 2)\n"));
     EXPECT_THAT(result.output, HasSubstr("Run mode mode=standalone\n"));
 }
 

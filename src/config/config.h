@@ -225,9 +225,9 @@ struct AiBugSection {
 // One [[plugins]] entry. The first entry with a plugin's name is the one that counts.
 struct PluginConfig {
     std::string name;
-    std::optional<std::string> config_file;
+    std::optional<std::string> config_file = {};
     bool enabled = true;
-    std::optional<Json> settings;  // an object, for the plugin to read; may hold passwords
+    std::optional<Json> settings = {};  // an object, for the plugin to read; may hold passwords
 
     static constexpr auto table() {
         using S = PluginConfig;

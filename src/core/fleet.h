@@ -18,7 +18,7 @@ struct GameServer {
     std::string name;
     std::string address;
     std::uint16_t port = 0;
-    std::string status;  // "online", "offline" or "degraded"
+    std::string status = "offline";  // or "online", "degraded"
     std::optional<std::string> current_map;
     std::uint32_t player_count = 0;
     std::uint32_t max_clients = 0;
@@ -26,9 +26,9 @@ struct GameServer {
     std::optional<std::string> config_json;
     std::int64_t config_version = 0;
     std::optional<std::string> cert_fingerprint;
-    std::string update_channel;
-    std::uint64_t update_interval = 0;  // seconds
-    bool update_enabled = false;
+    std::string update_channel = "beta";
+    std::uint64_t update_interval = 3600;  // seconds
+    bool update_enabled = true;
     Time created_at = now();
     Time updated_at = now();
     std::optional<std::int64_t> hub_id;
@@ -60,14 +60,14 @@ struct Hub {
     std::int64_t id = 0;
     std::string name;
     std::string address;
-    std::string status;
+    std::string status = "offline";
     std::optional<Time> last_seen;
     std::optional<std::string> cert_fingerprint;
     std::optional<std::string> hub_version;
     std::optional<std::string> build_hash;
-    std::string update_channel;
-    std::uint64_t update_interval = 0;  // seconds
-    bool update_enabled = false;
+    std::string update_channel = "beta";
+    std::uint64_t update_interval = 3600;  // seconds
+    bool update_enabled = true;
     Time created_at = now();
     Time updated_at = now();
 

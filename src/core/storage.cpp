@@ -24,8 +24,8 @@ std::string message(StorageError::Kind kind, std::string_view detail) {
 
 }  // namespace
 
-StorageError::StorageError(Kind what, std::string_view detail)
-    : Error(message(what, detail)), kind(what) {}
+StorageError::StorageError(Kind what, std::string_view text)
+    : Error(message(what, text)), kind(what), detail(text) {}
 
 bool Storage::is_banned(Id client_id) {
     const auto is_active = [](const Penalty& penalty) { return !penalty.inactive; };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -26,6 +27,7 @@ public:
     StorageError(Kind kind, std::string_view detail);
 
     Kind kind;
+    std::string detail;  // the database's own text
 };
 
 // The record, or StorageError "Record not found" where the caller needs it to exist.
@@ -163,7 +165,12 @@ public:
     virtual std::vector<GameServer> get_servers() = 0;
     virtual std::optional<GameServer> get_server(Id id) = 0;
     virtual std::optional<GameServer> get_server_by_fingerprint(std::string_view fingerprint) = 0;
+    // Writes the whole record. To change a stored one use change_server().
     virtual Id save_server(const GameServer& server) = 0;
+    // Reads the record, lets the function change it and writes it back, with nobody in between;
+    // false when there is no such record. The function must not call the store. The same holds for
+    // change_hub() and change_bug_job().
+    virtual bool change_server(Id id, const std::function<void(GameServer&)>& change) = 0;
     // Stamps last_seen unless the new status is "offline".
     virtual void update_server_status(Id id, std::string_view status,
                                       std::optional<std::string_view> current_map,
@@ -176,6 +183,7 @@ public:
     virtual std::optional<Hub> get_hub(Id id) = 0;
     virtual std::optional<Hub> get_hub_by_fingerprint(std::string_view fingerprint) = 0;
     virtual Id save_hub(const Hub& hub) = 0;
+    virtual bool change_hub(Id id, const std::function<void(Hub&)>& change) = 0;
     virtual void set_hub_update_channel(Id id, std::string_view channel) = 0;
     virtual void set_hub_update_interval(Id id, std::int64_t seconds) = 0;
     virtual void set_hub_update_enabled(Id id, bool enabled) = 0;
@@ -207,14 +215,15 @@ public:
     virtual std::optional<PlayerGroupMember> get_player_group_member(
         Id player_group_id, std::string_view client_guid) = 0;
     virtual Id upsert_player_group_member(Id player_group_id, std::string_view client_guid,
-                                          std::int64_t group_bits, std::string_view note) = 0;
+                                          std::uint64_t group_bits, std::string_view note) = 0;
     virtual void delete_player_group_member(Id player_group_id, std::string_view client_guid) = 0;
     virtual std::vector<PlayerGroup> get_server_player_groups(Id server_id) = 0;
     // The order of the ids is the order of priority.
     virtual void set_server_player_groups(Id server_id,
                                           const std::vector<Id>& player_group_ids) = 0;
     virtual std::vector<EffectiveUser> get_effective_users(Id server_id) = 0;
-    virtual std::optional<std::int64_t> get_effective_permission_for_guid(
+    // The highest group bits that the server's groups give the player.
+    virtual std::optional<std::uint64_t> get_effective_permission_for_guid(
         Id server_id, std::string_view client_guid) = 0;
     virtual void record_server_client(Id server_id, std::string_view client_guid,
                                       std::optional<std::string_view> name,
@@ -235,6 +244,7 @@ public:
     virtual std::vector<BugJob> list_bug_jobs(std::optional<Id> bug_report_id, std::uint32_t limit,
                                               std::uint32_t offset) = 0;
     virtual void update_bug_job(const BugJob& job) = 0;  // leaves the log as it is
+    virtual bool change_bug_job(Id id, const std::function<void(BugJob&)>& change) = 0;
     virtual void append_bug_job_log(Id id, std::string_view text) = 0;
     virtual void set_bug_job_status(Id id, std::string_view status,
                                     std::optional<std::string_view> error) = 0;

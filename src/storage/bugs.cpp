@@ -1,0 +1,108 @@
+#include <algorithm>
+#include <array>
+
+#include "storage/records.h"
+#include "storage/sql_storage.h"
+
+namespace qv {
+
+using sql::columns_of;
+using sql::select;
+
+Storage::Id SqlStorage::create_bug_report(const BugReport& report) {
+    return save("bug_reports", 0, columns_of(report, {"id", "created_at", "updated_at"}));
+}
+
+std::optional<BugReport> SqlStorage::get_bug_report(Id id) {
+    return database_.one<BugReport>(select<BugReport>("WHERE id = ?"), id);
+}
+
+std::vector<BugReport> SqlStorage::list_bug_reports(std::optional<std::string_view> status,
+                                                    std::uint32_t limit, std::uint32_t offset) {
+    if (!status) {
+        return database_.all<BugReport>(
+            select<BugReport>("ORDER BY created_at DESC, id DESC LIMIT ? OFFSET ?"), limit, offset);
+    }
+    return database_.all<BugReport>(
+        select<BugReport>("WHERE status = ? ORDER BY created_at DESC, id DESC LIMIT ? OFFSET ?"),
+        *status, limit, offset);
+}
+
+void SqlStorage::update_bug_report(const BugReport& report) {
+    sql::Columns columns = columns_of(report, {"id", "ip_address", "created_at", "updated_at"});
+    columns.push_back({"updated_at", now()});
+    database_.update("bug_reports", columns, report.id);
+}
+
+void SqlStorage::delete_bug_report(Id id) {
+    database_.execute("DELETE FROM bug_reports WHERE id = ?", id);
+}
+
+std::int64_t SqlStorage::count_recent_bug_reports_by_ip(std::string_view ip, Time since) {
+    return database_
+        .one<std::int64_t>(
+            "SELECT COUNT(*) FROM bug_reports WHERE ip_address = ? AND created_at >= ?", ip, since)
+        .value_or(0);
+}
+
+Storage::Id SqlStorage::create_bug_job(const BugJob& job) {
+    return save("bug_jobs", 0,
+                columns_of(job, {"id", "started_at", "finished_at", "created_at", "updated_at"}));
+}
+
+std::optional<BugJob> SqlStorage::get_bug_job(Id id) {
+    return database_.one<BugJob>(select<BugJob>("WHERE id = ?"), id);
+}
+
+std::vector<BugJob> SqlStorage::list_bug_jobs(std::optional<Id> bug_report_id, std::uint32_t limit,
+                                              std::uint32_t offset) {
+    if (!bug_report_id) {
+        return database_.all<BugJob>(
+            select<BugJob>("ORDER BY created_at DESC, id DESC LIMIT ? OFFSET ?"), limit, offset);
+    }
+    return database_.all<BugJob>(
+        select<BugJob>(
+            "WHERE bug_report_id = ? ORDER BY created_at DESC, id DESC LIMIT ? OFFSET ?"),
+        *bug_report_id, limit, offset);
+}
+
+namespace {
+
+// What may change in a job; its log only grows, by append_bug_job_log().
+sql::Columns job_columns(const BugJob& job) {
+    return columns_of(job,
+                      {"id", "bug_report_id", "log", "created_by", "created_at", "updated_at"});
+}
+
+}  // namespace
+
+void SqlStorage::update_bug_job(const BugJob& job) {
+    sql::Columns columns = job_columns(job);
+    columns.push_back({"updated_at", now()});
+    database_.update("bug_jobs", columns, job.id);
+}
+
+bool SqlStorage::change_bug_job(Id id, const std::function<void(BugJob&)>& change) {
+    return change_record<BugJob>(id, change, job_columns);
+}
+
+void SqlStorage::append_bug_job_log(Id id, std::string_view text) {
+    database_.execute("UPDATE bug_jobs SET log = log || ?, updated_at = ? WHERE id = ?", text,
+                      now(), id);
+}
+
+void SqlStorage::set_bug_job_status(Id id, std::string_view status,
+                                    std::optional<std::string_view> error) {
+    constexpr std::array<std::string_view, 3> ends{"success", "failed", "cancelled"};
+    const Time at = now();
+    const auto finished =
+        std::ranges::find(ends, status) == ends.end() ? std::nullopt : std::optional(at);
+    database_.update("bug_jobs",
+                     {{"status", status},
+                      {"error", error},
+                      {"finished_at", finished, sql::Existing::Replace, "COALESCE(?, finished_at)"},
+                      {"updated_at", at}},
+                     id);
+}
+
+}  // namespace qv

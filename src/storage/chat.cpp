@@ -1,0 +1,55 @@
+#include "storage/records.h"
+#include "storage/sql_storage.h"
+
+namespace qv {
+
+using sql::columns_of;
+using sql::select;
+
+Storage::Id SqlStorage::save_chat_message(const ChatMessage& message) {
+    sql::Columns columns = columns_of(message, {"id", "server_id"});
+    columns.push_back(server_reference(message.server_id));
+    return database_.insert("chat_messages", columns);
+}
+
+std::vector<ChatMessage> SqlStorage::search_chat_messages(std::optional<std::string_view> query,
+                                                          std::optional<Id> client_id,
+                                                          std::uint32_t limit,
+                                                          std::optional<Id> before_id) {
+    std::string condition = "WHERE 1 = 1";
+    std::vector<sql::Value> values;
+    if (before_id) {
+        condition += " AND id < ?";
+        values.emplace_back(*before_id);
+    }
+    if (client_id) {
+        condition += " AND client_id = ?";
+        values.emplace_back(*client_id);
+    }
+    if (query) {
+        condition += " AND LOWER(message) LIKE LOWER(?)";
+        values.emplace_back(containing(*query));
+    }
+    values.emplace_back(limit);
+    return database_.read([&](sql::Connection& db) {
+        return db.rows<ChatMessage>(select<ChatMessage>(condition + " ORDER BY id DESC LIMIT ?"),
+                                    values);
+    });
+}
+
+std::vector<ChatMessage> SqlStorage::get_chat_messages_by_server(Id server_id, std::uint32_t limit,
+                                                                 std::optional<Id> before_id) {
+    return database_.all<ChatMessage>(
+        select<ChatMessage>("WHERE server_id = ? AND id < ? ORDER BY id DESC LIMIT ?"), server_id,
+        before_id.value_or(std::numeric_limits<Id>::max()), limit);
+}
+
+Storage::Id SqlStorage::save_vote(const VoteRecord& vote) {
+    return database_.insert("vote_history", columns_of(vote, {"id"}));
+}
+
+std::vector<VoteRecord> SqlStorage::get_recent_votes(std::uint32_t limit) {
+    return database_.all<VoteRecord>(select<VoteRecord>("ORDER BY id DESC LIMIT ?"), limit);
+}
+
+}  // namespace qv

@@ -1,0 +1,91 @@
+#include "storage/dsn.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace qv {
+
+namespace {
+
+// Cuts the text at a separator; what follows it is absent when it does not occur.
+struct Cut {
+    Cut(std::string_view text, std::size_t at) : before(text.substr(0, at)) {
+        if (at != text.npos) after = text.substr(at + 1);
+    }
+    std::string_view before;
+    std::optional<std::string_view> after;
+};
+
+// A percent sign that starts no two hexadecimal digits stands for itself.
+std::string percent_decoded(std::string_view text) {
+    std::string decoded;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        unsigned char byte = 0;
+        const std::string_view digits = text.substr(i + 1, 2);
+        if (text[i] == '%' && digits.size() == 2 &&
+            std::from_chars(digits.begin(), digits.end(), byte, 16).ptr == digits.end()) {
+            decoded += static_cast<char>(byte);
+            i += 2;
+        } else {
+            decoded += text[i];
+        }
+    }
+    return decoded;
+}
+
+std::uint16_t port_number(std::string_view text) {
+    if (const auto port = parse_number<std::uint16_t>(text)) return *port;
+    if (text.empty()) throw Error("cannot parse integer from empty string");
+    const std::string_view digits = text.substr(text.starts_with('+') ? 1 : 0);
+    if (digits.empty() ||
+        !std::ranges::all_of(digits, [](char c) { return c >= '0' && c <= '9'; })) {
+        throw Error("invalid digit found in string");
+    }
+    throw Error("number too large to fit in target type");
+}
+
+DsnComponents parse_mysql(std::string_view text) {
+    DsnComponents dsn;
+    dsn.protocol = StorageProtocol::Mysql;
+    // The last "@" ends the password, which may hold others.
+    std::string_view place = text;
+    if (const auto at = text.rfind('@'); at != text.npos) {
+        const Cut account(text.substr(0, at), text.substr(0, at).find(':'));
+        dsn.user = percent_decoded(account.before);
+        if (account.after) dsn.password = percent_decoded(*account.after);
+        place = text.substr(at + 1);
+    }
+    const Cut server(place, place.find('/'));
+    if (!server.after) throw Error("Invalid DSN: missing database name");
+    const Cut host(server.before, server.before.find(':'));
+    dsn.host = host.before;
+    if (host.after) dsn.port = port_number(*host.after);
+    dsn.database = *server.after;
+    return dsn;
+}
+
+}  // namespace
+
+DsnComponents parse_dsn(std::string_view dsn) {
+    const auto separator = dsn.find("://");
+    if (separator == dsn.npos) throw Error("Invalid DSN: missing ://");
+    const std::string_view scheme = dsn.substr(0, separator);
+    const std::string_view rest = dsn.substr(separator + 3);
+    if (scheme == "mysql") return parse_mysql(rest);
+    if (scheme != "sqlite") throw Error("Unsupported storage protocol: {}", scheme);
+    DsnComponents components;
+    components.database = rest;
+    return components;
+}
+
+std::string masked_dsn(std::string_view dsn) {
+    const auto separator = dsn.find("://");
+    const auto end = dsn.rfind('@');
+    if (separator == dsn.npos || end == dsn.npos) return std::string(dsn);
+    const auto password = dsn.find(':', separator + 3);
+    if (password >= end) return std::string(dsn);
+    return fmt::format("{}:***{}", dsn.substr(0, password), dsn.substr(end));
+}
+
+}  // namespace qv

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/storage.h"
+
+namespace qv {
+
+// What a connection string names: "sqlite://PATH", "sqlite://:memory:" or
+// "mysql://[USER[:PASSWORD]@]HOST[:PORT]/DATABASE". User and password may be percent-encoded; an
+// "@" in the password may also stand as it is.
+struct DsnComponents {
+    StorageProtocol protocol = StorageProtocol::Sqlite;
+    std::optional<std::string> user;
+    std::optional<std::string> password;
+    std::string host;
+    std::optional<std::uint16_t> port;
+    std::string database;  // for SQLite the path
+};
+
+// Throws Error with a message for the administrator.
+DsnComponents parse_dsn(std::string_view dsn);
+
+// The connection string with *** for its password, as logs and error texts may show it.
+std::string masked_dsn(std::string_view dsn);
+
+}  // namespace qv

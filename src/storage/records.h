@@ -1,0 +1,79 @@
+#pragma once
+
+#include <string_view>
+#include <tuple>
+
+#include "core/storage.h"
+#include "storage/sql/columns.h"
+
+// Which table holds which records.
+namespace qv::sql {
+
+template <>
+struct Stored<Client> {
+    static constexpr auto fields() {
+        using record::field;
+        return std::tuple(
+            field("id", &Client::id), field("guid", &Client::guid), field("pbid", &Client::pbid),
+            field("name", &Client::name), field("ip", &Client::ip),
+            field("greeting", &Client::greeting), field("login", &Client::login),
+            field("password", &Client::password), field("group_bits", &Client::group_bits),
+            field("auto_login", &Client::auto_login), field("time_add", &Client::time_add),
+            field("time_edit", &Client::time_edit), field("last_visit", &Client::last_visit),
+            field("auth", &Client::auth));
+    }
+};
+
+template <>
+inline Client read_row<Client>(Statement& row) {
+    auto client = read_record<Client>(row);
+    if (client.ip) client.ip = ip_address(*client.ip);
+    return client;
+}
+
+template <>
+inline constexpr std::string_view table_of<Client> = "clients";
+template <>
+inline constexpr std::string_view table_of<Alias> = "aliases";
+template <>
+inline constexpr std::string_view table_of<Group> = "`groups`";
+template <>
+inline constexpr std::string_view table_of<Penalty> = "penalties";
+template <>
+inline constexpr std::string_view table_of<AdminUser> = "admin_users";
+template <>
+inline constexpr std::string_view table_of<AuditEntry> = "audit_log";
+template <>
+inline constexpr std::string_view table_of<AdminNote> = "admin_notes";
+template <>
+inline constexpr std::string_view table_of<ChatMessage> = "chat_messages";
+template <>
+inline constexpr std::string_view table_of<VoteRecord> = "vote_history";
+template <>
+inline constexpr std::string_view table_of<MapConfig> = "map_configs";
+template <>
+inline constexpr std::string_view table_of<MapConfigDefault> = "map_config_defaults";
+template <>
+inline constexpr std::string_view table_of<MapRepoEntry> = "map_repo_entries";
+template <>
+inline constexpr std::string_view table_of<ServerMap> = "server_maps";
+template <>
+inline constexpr std::string_view table_of<ServerMapScanStatus> = "server_map_scans";
+template <>
+inline constexpr std::string_view table_of<GameServer> = "servers";
+template <>
+inline constexpr std::string_view table_of<Hub> = "hubs";
+template <>
+inline constexpr std::string_view table_of<HubHostInfo> = "hub_host_info";
+template <>
+inline constexpr std::string_view table_of<HubMetricSample> = "hub_host_metrics";
+template <>
+inline constexpr std::string_view table_of<SyncQueueEntry> = "sync_queue";
+template <>
+inline constexpr std::string_view table_of<PlayerGroup> = "player_groups";
+template <>
+inline constexpr std::string_view table_of<BugReport> = "bug_reports";
+template <>
+inline constexpr std::string_view table_of<BugJob> = "bug_jobs";
+
+}  // namespace qv::sql

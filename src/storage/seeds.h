@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string_view>
+
+#include "storage/sql/connection.h"
+
+namespace qv {
+
+// A map that comes with the game, and what it is played with.
+struct StockMap {
+    std::string_view name;
+    std::string_view gametype;
+    std::string_view supported_gametypes;
+};
+
+// Nothing for a map that does not come with the game. Letter case counts.
+const StockMap* stock_map(std::string_view name);
+
+// Inserts the rows that every database starts with, where they are missing: the admin groups and
+// the settings of the stock maps.
+void plant_seeds(sql::Connection& connection);
+
+}  // namespace qv

@@ -1,0 +1,129 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "core/storage.h"
+#include "storage/sql/columns.h"
+#include "storage/sql/row.h"
+#include "storage/sql/statement.h"
+
+namespace qv::sql {
+
+// A statement that the database did not carry out and that may be sent once more: the connection
+// was gone before, or the database gave way to another writer.
+class Interrupted : public StorageError {
+public:
+    explicit Interrupted(std::string_view detail) : StorageError(Kind::QueryFailed, detail) {}
+};
+
+// One connection to a database, used by one thread at a time. Every call throws StorageError with
+// the database's own text when it fails. Statements are prepared once and kept.
+class Connection {
+public:
+    virtual ~Connection() = default;
+
+    // False when the connection has broken and must be replaced.
+    virtual bool usable() = 0;
+    virtual void begin() = 0;
+    virtual void commit() = 0;
+    virtual void roll_back() noexcept = 0;
+
+    // Runs a statement without values that will not come again.
+    virtual void run_once(const std::string& text) = 0;
+
+    // Runs a statement that gives no rows; the result is the number of rows that it wrote.
+    template <class... V>
+    std::uint64_t execute(std::string_view text, const V&... values) {
+        const std::array<Value, sizeof...(V)> bound{Value(values)...};
+        return run(text, bound);
+    }
+    std::uint64_t run(std::string_view text, std::span<const Value> values);
+
+    template <class T, class... V>
+    std::optional<T> one(std::string_view text, const V&... values) {
+        const std::array<Value, sizeof...(V)> bound{Value(values)...};
+        const Running running(statement(text), bound);
+        if (!running.rows.next()) return std::nullopt;
+        return read_row<T>(running.rows);
+    }
+
+    template <class T, class... V>
+    std::vector<T> all(std::string_view text, const V&... values) {
+        const std::array<Value, sizeof...(V)> bound{Value(values)...};
+        return rows<T>(text, bound);
+    }
+    template <class T>
+    std::vector<T> rows(std::string_view text, std::span<const Value> values) {
+        const Running running(statement(text), values);
+        std::vector<T> rows;
+        while (running.rows.next()) rows.push_back(read_row<T>(running.rows));
+        return rows;
+    }
+
+    // Inserts a row and returns its id.
+    std::int64_t insert(std::string_view table, const Columns& columns);
+    void update(std::string_view table, const Columns& columns, std::int64_t id);
+    // Inserts a row, or changes the one with the same key.
+    void upsert(std::string_view table, const Columns& columns);
+
+protected:
+    virtual std::unique_ptr<Statement> prepare(std::string_view text) = 0;
+    virtual std::uint64_t rows_written() = 0;  // by the latest statement
+    virtual std::int64_t last_id() = 0;        // given by the latest insert
+    // The clause that makes an insert an upsert.
+    virtual std::string on_conflict(const Columns& columns) = 0;
+
+    // Forgets the kept statements, which must happen before the connection closes.
+    void drop_statements() { statements_.clear(); }
+
+private:
+    // A started statement, finished on every way out.
+    struct Running {
+        explicit Running(Statement& statement) : rows(statement) {}
+        Running(Statement& statement, std::span<const Value> values) : Running(statement) {
+            rows.start(values);
+        }
+        ~Running() { rows.finish(); }
+        Statement& rows;
+    };
+    struct Hash : std::hash<std::string_view> {
+        using is_transparent = void;
+    };
+
+    Statement& statement(std::string_view text);
+    std::uint64_t write(std::string_view text, const Columns& columns,
+                        std::optional<std::int64_t> id = {});
+
+    std::unordered_map<std::string, std::unique_ptr<Statement>, Hash, std::equal_to<>> statements_;
+};
+
+// Everything since its creation happens wholly or, without commit(), not at all.
+class Transaction {
+public:
+    explicit Transaction(Connection& connection) : connection_(connection) { connection_.begin(); }
+    ~Transaction() {
+        if (open_) connection_.roll_back();
+    }
+    Transaction(const Transaction&) = delete;
+    Transaction& operator=(const Transaction&) = delete;
+
+    void commit() {
+        connection_.commit();
+        open_ = false;
+    }
+
+private:
+    Connection& connection_;
+    bool open_ = true;
+};
+
+}  // namespace qv::sql

@@ -1,0 +1,86 @@
+#pragma once
+
+#include <optional>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "storage/sql/pool.h"
+
+namespace qv::sql {
+
+// A database behind its pool. One statement is called straight on it; work of several statements is
+// a function that gets a connection. Such a function may run more than once, when the database gave
+// way to somebody else, and must not ask this object for a second connection.
+class Database {
+public:
+    Database(Pool::Connect connect, PoolLimits limits) : pool_(std::move(connect), limits) {}
+
+    template <class Work>
+    auto read(Work&& work) {
+        return borrow(Use::Read, work);
+    }
+
+    template <class Work>
+    auto write(Work&& work) {
+        return borrow(Use::Write, work);
+    }
+
+    // Everything that the work writes happens together, or not at all when it throws.
+    template <class Work>
+    auto transaction(Work&& work) {
+        return write([&](Connection& connection) {
+            Transaction transaction(connection);
+            if constexpr (std::is_void_v<std::invoke_result_t<Work, Connection&>>) {
+                work(connection);
+                transaction.commit();
+            } else {
+                auto result = work(connection);
+                transaction.commit();
+                return result;
+            }
+        });
+    }
+
+    template <class T, class... V>
+    std::optional<T> one(std::string_view text, const V&... values) {
+        return read([&](Connection& db) { return db.one<T>(text, values...); });
+    }
+    template <class T, class... V>
+    std::vector<T> all(std::string_view text, const V&... values) {
+        return read([&](Connection& db) { return db.all<T>(text, values...); });
+    }
+    template <class... V>
+    std::uint64_t execute(std::string_view text, const V&... values) {
+        return write([&](Connection& db) { return db.execute(text, values...); });
+    }
+    std::int64_t insert(std::string_view table, const Columns& columns) {
+        return write([&](Connection& db) { return db.insert(table, columns); });
+    }
+    void update(std::string_view table, const Columns& columns, std::int64_t id) {
+        write([&](Connection& db) { db.update(table, columns, id); });
+    }
+    void upsert(std::string_view table, const Columns& columns) {
+        write([&](Connection& db) { db.upsert(table, columns); });
+    }
+
+    void close() { pool_.close(); }
+
+private:
+    template <class Work>
+    std::invoke_result_t<Work&, Connection&> borrow(Use use, Work& work) {
+        for (int attempt = 1;; ++attempt) {
+            const Pool::Lease lease(pool_, use);
+            try {
+                return work(*lease);
+            } catch (const Interrupted&) {
+                if (attempt == 10) throw;
+            }
+        }
+    }
+
+    Pool pool_;
+};
+
+}  // namespace qv::sql

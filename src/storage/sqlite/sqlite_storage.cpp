@@ -1,0 +1,47 @@
+#include "storage/sqlite/sqlite_storage.h"
+
+#include <chrono>
+
+#include "base/log.h"
+#include "storage/sqlite/connection.h"
+#include "storage/sqlite/schema.h"
+
+namespace qv {
+
+namespace {
+
+sql::PoolLimits limits(const std::string& path) {
+    sql::PoolLimits limits{.connections = 5, .writers_alone = true};
+    if (path.find(":memory:") != path.npos) {
+        // The data live in the one connection.
+        limits.connections = 1;
+        limits.idle = limits.life = std::chrono::years(100);
+    }
+    return limits;
+}
+
+}  // namespace
+
+SqliteStorage::SqliteStorage(const std::string& path)
+    : SqlStorage([path] { return std::make_unique<sql::SqliteConnection>(path); }, limits(path)) {
+    try {
+        database_.transaction(sql::migrate_sqlite);
+    } catch (const StorageError& error) {
+        if (error.kind == StorageError::Kind::ConnectionFailed) throw;
+        throw StorageError(error.kind, fmt::format("Migration error: {}", error.detail));
+    }
+    log::info("SQLite migrations complete");
+    log::info("SQLite storage connected", {{"url", "sqlite://" + path}});
+}
+
+std::vector<std::string> SqliteStorage::get_tables() {
+    return database_.all<std::string>(
+        "SELECT name FROM sqlite_master WHERE type = 'table' ORDER BY name");
+}
+
+sql::Value SqliteStorage::moment(std::optional<Time> time) const {
+    if (!time) return nullptr;
+    return rfc3339_offset(*time);
+}
+
+}  // namespace qv

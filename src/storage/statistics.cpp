@@ -1,0 +1,167 @@
+#include <array>
+#include <span>
+
+#include "base/log.h"
+#include "record/json.h"
+#include "storage/records.h"
+#include "storage/sql_storage.h"
+
+namespace qv {
+
+namespace {
+
+struct WeaponStatistics {
+    std::string name;
+    std::int64_t kills = 0;
+    std::int64_t deaths = 0;
+
+    static constexpr auto table() {
+        using record::field;
+        return record::table("WeaponStatistics", field("name", &WeaponStatistics::name),
+                             field("kills", &WeaponStatistics::kills),
+                             field("deaths", &WeaponStatistics::deaths));
+    }
+};
+
+struct MapStatistics {
+    std::string name;
+    std::int64_t kills = 0;
+    std::int64_t rounds = 0;
+    std::int64_t suicides = 0;
+
+    static constexpr auto table() {
+        using record::field;
+        return record::table("MapStatistics", field("name", &MapStatistics::name),
+                             field("kills", &MapStatistics::kills),
+                             field("rounds", &MapStatistics::rounds),
+                             field("suicides", &MapStatistics::suicides));
+    }
+};
+
+struct PlayerStatistics {
+    std::int64_t client_id = 0;
+    std::string name;
+    std::int64_t kills = 0;
+    std::int64_t deaths = 0;
+    std::int64_t teamkills = 0;
+    std::int64_t teamdeaths = 0;
+    std::int64_t suicides = 0;
+    double ratio = 0;
+    double skill = 0;
+    std::int64_t assists = 0;
+    std::int64_t rounds = 0;
+    std::int64_t curstreak = 0;
+    std::int64_t winstreak = 0;
+    std::int64_t losestreak = 0;
+
+    static constexpr auto table() {
+        using record::field;
+        return record::table(
+            "PlayerStatistics", field("client_id", &PlayerStatistics::client_id),
+            field("name", &PlayerStatistics::name), field("kills", &PlayerStatistics::kills),
+            field("deaths", &PlayerStatistics::deaths),
+            field("teamkills", &PlayerStatistics::teamkills),
+            field("teamdeaths", &PlayerStatistics::teamdeaths),
+            field("suicides", &PlayerStatistics::suicides),
+            field("ratio", &PlayerStatistics::ratio), field("skill", &PlayerStatistics::skill),
+            field("assists", &PlayerStatistics::assists),
+            field("rounds", &PlayerStatistics::rounds),
+            field("curstreak", &PlayerStatistics::curstreak),
+            field("winstreak", &PlayerStatistics::winstreak),
+            field("losestreak", &PlayerStatistics::losestreak));
+    }
+};
+
+constexpr std::string_view select_players =
+    "SELECT s.client_id, c.name, s.kills, s.deaths, s.teamkills, s.teamdeaths, s.suicides, "
+    "s.ratio, "
+    "s.skill, s.assists, s.rounds, s.curstreak, s.winstreak, s.losestreak "
+    "FROM xlr_playerstats s JOIN clients c ON c.id = s.client_id ";
+
+constexpr std::array streaks{"curstreak", "winstreak", "losestreak"};
+// What the rows of a MySQL store lack.
+constexpr std::array details{"teamkills", "teamdeaths", "suicides", "assists"};
+
+void leave_out(Json& row, std::span<const char* const> keys) {
+    for (const char* key : keys) row.erase(key);
+}
+
+// The rows as generic values. Statistics are no reason to fail a page: without them it is empty.
+template <class T>
+std::vector<Json> values(auto&& read) {
+    std::vector<Json> values;
+    try {
+        for (const T& row : read()) values.push_back(record::to_value(row));
+    } catch (const StorageError& error) {
+        log::warn("Statistics cannot be read", {{"error", error.what()}});
+    }
+    return values;
+}
+
+}  // namespace
+
+std::vector<Json> SqlStorage::get_xlr_leaderboard(std::uint32_t limit, std::uint32_t offset) {
+    auto rows = values<PlayerStatistics>([&] {
+        return database_.all<PlayerStatistics>(
+            fmt::format("{}WHERE s.kills >= 10 ORDER BY s.skill DESC, s.id LIMIT ? OFFSET ?",
+                        select_players),
+            limit, offset);
+    });
+    if (protocol() == StorageProtocol::Mysql) {
+        for (Json& row : rows) {
+            leave_out(row, details);
+            leave_out(row, streaks);
+        }
+    }
+    return rows;
+}
+
+std::optional<Json> SqlStorage::get_xlr_player_stats(Id client_id) {
+    const auto stored = database_.one<PlayerStatistics>(
+        fmt::format("{}WHERE s.client_id = ?", select_players), client_id);
+    if (!stored) return std::nullopt;
+    Json row = record::to_value(*stored);
+    leave_out(row, streaks);
+    if (protocol() == StorageProtocol::Mysql) {
+        leave_out(row, details);
+        row.erase("rounds");
+    }
+    return row;
+}
+
+std::vector<Json> SqlStorage::get_xlr_weapon_stats(std::optional<Id> client_id) {
+    return values<WeaponStatistics>([&] {
+        if (!client_id) {
+            return database_.all<WeaponStatistics>(
+                "SELECT name, kills, deaths FROM xlr_weaponusage ORDER BY kills DESC, id LIMIT 50");
+        }
+        return database_.all<WeaponStatistics>(
+            "SELECT name, kills, deaths FROM xlr_weaponstats WHERE client_id = ? "
+            "ORDER BY kills DESC, id",
+            *client_id);
+    });
+}
+
+std::vector<Json> SqlStorage::get_xlr_map_stats() {
+    auto rows = values<MapStatistics>([&] {
+        return database_.all<MapStatistics>(
+            "SELECT name, kills, rounds, suicides FROM xlr_mapstats "
+            "ORDER BY rounds DESC, id LIMIT 50");
+    });
+    if (protocol() == StorageProtocol::Mysql) {
+        for (Json& row : rows) row.erase("suicides");
+    }
+    return rows;
+}
+
+DashboardSummary SqlStorage::get_dashboard_summary() {
+    return database_
+        .one<DashboardSummary>(
+            "SELECT (SELECT COUNT(*) FROM clients), "
+            "(SELECT COUNT(*) FROM penalties WHERE type = 'Warning' AND inactive = 0), "
+            "(SELECT COUNT(*) FROM penalties WHERE type = 'TempBan' AND inactive = 0), "
+            "(SELECT COUNT(*) FROM penalties WHERE type = 'Ban' AND inactive = 0)")
+        .value_or(DashboardSummary{});
+}
+
+}  // namespace qv

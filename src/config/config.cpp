@@ -44,6 +44,16 @@ void bound_periods(QuorvaneConfig& config) {
     }
 }
 
+// An empty key or password would open the door to everybody, so it is none at all.
+void drop_empty_secrets(QuorvaneConfig& config) {
+    const auto drop = [](std::optional<std::string>& secret) {
+        if (secret && secret->empty()) secret.reset();
+    };
+    drop(config.web.jwt_secret);
+    drop(config.web.admin_password);
+    if (config.master) drop(config.master->quick_connect_token);
+}
+
 // What a bot and a hub both need to find their master. `name` is the key of the process's own name.
 template <class Section>
 void require_way_to_master(const std::optional<Section>& section, std::string_view mode,
@@ -83,6 +93,7 @@ QuorvaneConfig QuorvaneConfig::from_text(std::string_view text) {
                     fmt::join(update_channels, ", "));
     }
     bound_periods(config);
+    drop_empty_secrets(config);
     return config;
 }
 

@@ -64,7 +64,7 @@ struct WebSection {
     bool enabled = false;
     std::string bind_address = "0.0.0.0";
     std::uint16_t port = 2727;
-    std::optional<std::string> jwt_secret;      // absent or empty: a random key at each start
+    std::optional<std::string> jwt_secret;      // absent: a random key at each start
     std::optional<std::string> admin_password;  // of the first account, when there is none yet
 
     static constexpr auto table() {
@@ -108,7 +108,7 @@ struct MasterSection {
     std::string ca_cert;
     std::string ca_key;  // empty: this master cannot pair new bots and hubs
     bool quick_connect_enabled = false;
-    std::optional<std::string> quick_connect_token;   // absent or empty: there is none
+    std::optional<std::string> quick_connect_token;
     std::optional<std::string> quick_connect_expiry;  // RFC 3339
 
     static constexpr auto table() {
@@ -261,7 +261,7 @@ struct QuorvaneConfig {
 
     // Reads the file, or its text. Throws Error with the reason alone, without the path and without
     // quoting the file, which holds passwords. Periods that would make a loop spin are moved into
-    // their bounds, with a warning in the log.
+    // their bounds, with a warning in the log; empty secrets count as absent.
     static QuorvaneConfig from_file(const std::filesystem::path& path);
     static QuorvaneConfig from_text(std::string_view text);
 

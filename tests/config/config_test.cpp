@@ -95,6 +95,21 @@ heartbeat_interval = 0
     EXPECT_EQ(config.client->heartbeat_interval, 1u);
 }
 
+TEST(Config, takes_an_empty_secret_for_none) {
+    const auto config = QuorvaneConfig::from_text(minimal + R"(
+[web]
+jwt_secret = ""
+admin_password = ""
+[master]
+tls_cert = ""
+tls_key = ""
+ca_cert = ""
+quick_connect_token = ""
+)");
+    EXPECT_FALSE(config.web.jwt_secret || config.web.admin_password);
+    EXPECT_FALSE(config.master->quick_connect_token);
+}
+
 TEST(Config, has_a_json_form_with_every_key_and_a_log_text_without_secrets) {
     auto config = QuorvaneConfig::from_text(minimal + R"(
 [web]

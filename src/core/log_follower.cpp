@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <string_view>
 #include <utility>
@@ -43,14 +44,18 @@ bool LogTailer::open_file() {
 
 void LogTailer::start() {
     if (!open_file()) throw Error(system_error_text(errno));
-    const off_t end = ::lseek(file_.get(), 0, SEEK_END);
-    if (end < 0) throw Error(system_error_text(errno));
+    const off_t size = ::lseek(file_.get(), 0, SEEK_END);
+    if (size < 0) throw Error(system_error_text(errno));
+    const auto end = static_cast<std::uint64_t>(size);
 
-    // A line that is only half written yet is still to come, and whole.
-    position_ = end > static_cast<off_t>(longest_line) ? end - longest_line : 0;
-    while (position_ < static_cast<std::uint64_t>(end) && read_more()) {
+    // A line that is only half written yet is still to come, and whole: its beginning is looked
+    // for.
+    const std::uint64_t begin = end - std::min(end, std::uint64_t{longest_line});
+    position_ = begin;
+    while (position_ < end && read_more()) {
     }
-    taken_ = buffer_.rfind('\n') + 1;  // npos + 1 is 0
+    taken_ = end == begin ? 0 : buffer_.rfind('\n', end - begin - 1) + 1;  // npos + 1 is 0
+    skips_line_ = taken_ == 0 && begin > 0;
     log::info("Log tailer started at EOF", {{"path", path_.string()}, {"position", end}});
 }
 

@@ -14,6 +14,7 @@ namespace qv {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::AnyOf;
 using testing::HasSubstr;
 
 TEST(RconRequest, HasExactlyTheseBytes) {
@@ -77,14 +78,17 @@ TEST(RconFailure, CarriesTheSystemsMessage) {
         test::GameServer server;
         closed_port = server.port();
     }
-    for (const char* host : {"127.0.0.1", "::1"}) {
+    const auto message_from = [&](const char* host) -> std::string {
         try {
             RconClient(resolve_host_port(host, closed_port), "x").send("status");
-            FAIL() << "nobody listens there";
         } catch (const Error& fault) {
-            EXPECT_THAT(fault.what(), HasSubstr("refused"));
+            return fault.what();
         }
-    }
+        return "no failure";
+    };
+    EXPECT_THAT(message_from("127.0.0.1"), HasSubstr("refused"));
+    // A machine without IPv6 has no such address.
+    EXPECT_THAT(message_from("::1"), AnyOf(HasSubstr("refused"), HasSubstr("assign")));
 }
 
 TEST(Address, IsReadFromLiteralsAndNames) {

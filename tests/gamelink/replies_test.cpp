@@ -50,7 +50,7 @@ TEST(PlayerInfoReply, TakesTheLastValueOfEachKnownKey) {
 TEST(PlayersReply, GivesTheTeams) {
     const auto teams = read_player_teams(
         "Map: ut4_casa TEAM:RED\nPlayers: 3\n"
-        "2:Rico TEAM:RED KILLS:3\n 10:Ana: x TEAM: BLUE\n3:Bo\n4:Cy TEAM:");
+        "2:Rico TEAM:BLUE TEAM:RED KILLS:3\n 10:Ana: x TEAM: BLUE\n3:Bo\n4:Cy TEAM:");
     ASSERT_EQ(teams.size(), 3u);
     EXPECT_EQ(teams[0].slot, "2");
     EXPECT_EQ(teams[0].team, Team::Red);

@@ -1,7 +1,6 @@
 #include "parsers/urbanterror/log_line.h"
 
 #include <algorithm>
-#include <array>
 #include <charconv>
 #include <string>
 
@@ -97,9 +96,8 @@ std::string_view without_time(std::string_view line) {
 
 // How one kind of line reads. At most one rule fits a line: the one for its first word.
 struct LogLineRule {
-    std::string_view first_word;
-    std::string_view pattern;
-    std::string_view event;  // its key; empty when nothing happened that matters
+    std::string_view pattern;  // "^", a word, and the rest
+    std::string_view event;    // its key; empty when nothing happened that matters
     // The groups that hold the slots of the players; 0 for none.
     int client = 0;
     int target = 0;
@@ -110,36 +108,37 @@ namespace {
 
 // The most frequent kinds first.
 constexpr LogLineRule rules[] = {
-    {"Hit", R"(^Hit:\s+(\d+)\s+(\d+)\s+(\d+)\s+(\d+):\s+.+\s+hit\s+.+\s+in the\s+.+$)",
+    {R"(^Hit:\s+(\d+)\s+(\d+)\s+(\d+)\s+(\d+):\s+.+\s+hit\s+.+\s+in the\s+.+$)",
      "EVT_CLIENT_DAMAGE", 2, 1, hit},
-    {"Item", R"(^Item:\s+(\d+)\s+(\S+)$)", "EVT_CLIENT_ITEM_PICKUP", 1, 0, last_group},
-    {"Kill", R"(^Kill:\s+(\d+)\s+(\d+)\s+(\d+):\s+.+\s+killed\s+.+\s+by\s+\S+$)", "EVT_CLIENT_KILL",
-     1, 2, kill},
-    {"ClientSpawn", R"(^ClientSpawn:\s+(\d+)$)", "EVT_CLIENT_SPAWN", 1},
-    {"say", R"(^say:\s*(\d+)\s+.+?:\s*(.+)$)", "EVT_CLIENT_SAY", 1, 0, last_group},
-    {"sayteam", R"(^sayteam:\s*(\d+)\s+.+?:\s*(.+)$)", "EVT_CLIENT_TEAM_SAY", 1, 0, last_group},
-    {"ClientUserinfo", R"(^ClientUserinfo:\s+(\d+)\s+(.+)$)", "EVT_CLIENT_INFO_CHANGE", 1, 0,
-     info_pairs},
-    {"ClientUserinfoChanged", R"(^ClientUserinfoChanged:\s+(\d+)\s+(.+)$)",
-     "EVT_CLIENT_INFO_CHANGE", 1, 0, info_pairs},
-    {"Flag", R"(^Flag:\s+(\d+)\s+(\d+):\s+.+$)", "EVT_CLIENT_ACTION", 1, 0, flag_action},
-    {"Bomb", R"(^Bomb\s+(\w+)\s+by\s+(\d+)$)", "EVT_CLIENT_ACTION", 2, 0, bomb_action},
-    {"ClientConnect", R"(^ClientConnect:\s+(\d+)$)", "EVT_CLIENT_CONNECT", 1},
-    {"ClientBegin", R"(^ClientBegin:\s+(\d+)$)", "EVT_CLIENT_JOIN", 1},
-    {"ClientDisconnect", R"(^ClientDisconnect:\s+(\d+)$)", "EVT_CLIENT_DISCONNECT", 1},
-    {"Callvote", R"re(^Callvote:\s+(\d+)\s+-\s+"(.*)"$)re", "EVT_CLIENT_CALLVOTE", 1, 0,
-     last_group},
+    {R"(^Item:\s+(\d+)\s+(\S+)$)", "EVT_CLIENT_ITEM_PICKUP", 1, 0, last_group},
+    {R"(^Kill:\s+(\d+)\s+(\d+)\s+(\d+):\s+.+\s+killed\s+.+\s+by\s+\S+$)", "EVT_CLIENT_KILL", 1, 2,
+     kill},
+    {R"(^ClientSpawn:\s+(\d+)$)", "EVT_CLIENT_SPAWN", 1},
+    {R"(^say:\s*(\d+)\s+.+?:\s*(.+)$)", "EVT_CLIENT_SAY", 1, 0, last_group},
+    {R"(^sayteam:\s*(\d+)\s+.+?:\s*(.+)$)", "EVT_CLIENT_TEAM_SAY", 1, 0, last_group},
+    {R"(^ClientUserinfo:\s+(\d+)\s+(.+)$)", "EVT_CLIENT_INFO_CHANGE", 1, 0, info_pairs},
+    {R"(^ClientUserinfoChanged:\s+(\d+)\s+(.+)$)", "EVT_CLIENT_INFO_CHANGE", 1, 0, info_pairs},
+    {R"(^Flag:\s+(\d+)\s+(\d+):\s+.+$)", "EVT_CLIENT_ACTION", 1, 0, flag_action},
+    {R"(^Bomb\s+(\w+)\s+by\s+(\d+)$)", "EVT_CLIENT_ACTION", 2, 0, bomb_action},
+    {R"(^ClientConnect:\s+(\d+)$)", "EVT_CLIENT_CONNECT", 1},
+    {R"(^ClientBegin:\s+(\d+)$)", "EVT_CLIENT_JOIN", 1},
+    {R"(^ClientDisconnect:\s+(\d+)$)", "EVT_CLIENT_DISCONNECT", 1},
+    {R"re(^Callvote:\s+(\d+)\s+-\s+"(.*)"$)re", "EVT_CLIENT_CALLVOTE", 1, 0, last_group},
     // Slot, name, account, notoriety. The name may hold hyphens, so the account is found from the
     // right: otherwise a player could name himself into somebody else's account.
-    {"AccountValidated", R"(^AccountValidated:\s+(\d+)\s+-\s+.+\s+-\s+(.+?)\s+-\s+.+$)",
-     "EVT_CLIENT_AUTH", 1, 0, last_group},
-    {"AccountRejected", R"(^AccountRejected:\s+(\d+)\s+-\s+.+?\s+-\s+(.+)$)", ""},
-    {"InitRound", R"(^InitRound:)", "EVT_GAME_ROUND_START"},
-    {"SurvivorWinner", R"(^SurvivorWinner:\s+(\w+)$)", "EVT_GAME_ROUND_END", 0, 0, last_group},
-    {"Warmup", R"(^Warmup:$)", "EVT_GAME_WARMUP"},
-    {"InitGame", R"(^InitGame:\s*(.+)$)", "EVT_GAME_MAP_CHANGE", 0, 0, new_map},
-    {"ShutdownGame", R"(^ShutdownGame:)", "EVT_GAME_EXIT"},
+    {R"(^AccountValidated:\s+(\d+)\s+-\s+.+\s+-\s+(.+?)\s+-\s+.+$)", "EVT_CLIENT_AUTH", 1, 0,
+     last_group},
+    {R"(^AccountRejected:\s+(\d+)\s+-\s+.+?\s+-\s+(.+)$)", ""},
+    {R"(^InitRound:)", "EVT_GAME_ROUND_START"},
+    {R"(^SurvivorWinner:\s+(\w+)$)", "EVT_GAME_ROUND_END", 0, 0, last_group},
+    {R"(^Warmup:$)", "EVT_GAME_WARMUP"},
+    {R"(^InitGame:\s*(.+)$)", "EVT_GAME_MAP_CHANGE", 0, 0, new_map},
+    {R"(^ShutdownGame:)", "EVT_GAME_EXIT"},
 };
+
+std::string_view first_word(std::string_view text) {
+    return text.substr(0, text.find_first_of(": \\"));
+}
 
 }  // namespace
 
@@ -147,15 +146,14 @@ LogLineReader::LogLineReader(const EventRegistry& events) {
     for (const LogLineRule& rule : rules) {
         const std::optional<EventId> event = events.get_id(rule.event);
         if (!event && !rule.event.empty()) throw Error("No event has the key '{}'", rule.event);
-        kinds_.push_back({&rule, Pattern(rule.pattern), event.value_or(EventId{})});
+        kinds_.push_back({first_word(rule.pattern.substr(1)), &rule, Pattern(rule.pattern),
+                          event.value_or(EventId{})});
     }
 }
 
 ParsedAction LogLineReader::read(const LogLine& line) const {
     const std::string_view text = without_time(line.content);
-    const std::string_view first_word = text.substr(0, text.find_first_of(": "));
-    const auto kind = std::ranges::find(kinds_, first_word,
-                                        [](const Kind& known) { return known.rule->first_word; });
+    const auto kind = std::ranges::find(kinds_, first_word(text), &Kind::first_word);
     const auto match = kind == kinds_.end() ? std::nullopt : kind->pattern.match(text);
     if (!match) {
         if (!text.empty() && !text.starts_with('-')) {
@@ -188,8 +186,7 @@ InfoPairs parse_info_string(std::string_view text) {
     const std::vector<std::string_view> parts = split(text, '\\');
     InfoPairs pairs;
     pairs.reserve(parts.size() / 2);
-    for (std::size_t i = 0; i + 1 < parts.size(); i += 2)
-        pairs.emplace_back(parts[i], parts[i + 1]);
+    for (std::size_t i = 1; i < parts.size(); i += 2) pairs.emplace_back(parts[i - 1], parts[i]);
     return pairs;
 }
 

@@ -34,6 +34,7 @@ public:
 
 private:
     struct Kind {
+        std::string_view first_word;
         const LogLineRule* rule;
         Pattern pattern;
         EventId event;

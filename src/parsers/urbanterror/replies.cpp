@@ -1,5 +1,6 @@
 #include "parsers/urbanterror/replies.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/pattern.h"
@@ -66,7 +67,7 @@ std::vector<PlayerTeam> read_player_teams(std::string_view reply) {
     for (const std::string_view full_line : lines(reply)) {
         const std::string_view line = trim(full_line);
         const std::string_view slot = line.substr(0, line.find(':'));
-        const std::size_t at = line.find(label);
+        const std::size_t at = line.rfind(label);  // the name before it may hold one as well
         if (!slot_number(slot) || at == std::string_view::npos) continue;
         const std::vector<std::string_view> rest = words(line.substr(at + label.size()));
         teams.push_back(

@@ -1,0 +1,90 @@
+#include "core/bot_context.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/log.h"
+#include "base/queue.h"
+#include "parsers/urbanterror/urban_terror_parser.h"
+#include "storage/create_storage.h"
+#include "support/game_server.h"
+
+namespace qv {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+struct Actions : testing::Test {
+    test::GameServer server;
+    RconClient rcon{server.address(), server.password(), 20ms};
+    std::unique_ptr<Storage> storage = create_storage("sqlite://:memory:");
+    GameState game{"iourt43"};
+    EventRegistry registry;
+    UrbanTerrorParser parser{rcon, registry};
+    Clients clients;
+    Queue<Event> events{1};
+    BotContext bot{rcon, *storage, game, registry, parser, clients, [this](Event event) {
+                       return events.try_push(event);
+                   }};
+
+    // A stored player in slot 3.
+    std::int64_t join() {
+        Client player("GUID", "Rico");
+        player.id = storage->save_client(player);
+        clients.connect("3", player);
+        return player.id;
+    }
+};
+
+TEST_F(Actions, AnnounceAKickBeforeItHappens) {
+    bot.kick("3", "too loud");
+    const Event event = *events.pop();
+    EXPECT_EQ(registry.get_key(event.event_type), "EVT_CLIENT_KICK");
+    EXPECT_EQ(event.client_id, 3);
+    EXPECT_EQ(*event.text(), "too loud");
+    EXPECT_TRUE(server.wait_for("clientkick 3"));
+}
+
+TEST_F(Actions, HappenAlsoWhenNobodyTakesTheEvents) {
+    const log::Capture log;
+    bot.kick("3", "");
+    bot.ban("4", "");
+    EXPECT_TRUE(server.wait_for("banclient 4"));
+    EXPECT_THAT(log.text(), HasSubstr("WARN"));
+}
+
+TEST_F(Actions, KeepATemporarilyBannedPlayerOut) {
+    const std::int64_t id = join();
+    bot.temp_ban("3", "team kills", 30, std::nullopt, "tk");
+    EXPECT_TRUE(server.wait_for("clientkick 3"));
+    EXPECT_TRUE(storage->is_banned(id));
+    const Penalty ban = *storage->get_last_penalty(id, PenaltyType::TempBan);
+    EXPECT_EQ(ban.duration, 30);
+    EXPECT_EQ(ban.reason, "team kills");
+    EXPECT_EQ(ban.keyword, "tk");
+    ASSERT_TRUE(ban.time_expire);
+    EXPECT_NEAR(unix_seconds(*ban.time_expire), unix_seconds(now()) + 30 * 60, 5);
+}
+
+TEST_F(Actions, BanForAsLongAsAnybodyCanAskFor) {
+    const std::int64_t id = join();
+    bot.temp_ban("3", "", 4'294'967'295);
+    EXPECT_TRUE(storage->is_banned(id));
+}
+
+TEST_F(Actions, RemoveAPlayerAlsoWhenHisBanCannotBeStored) {
+    join();
+    clients.update("3", [](Client& player) { player.id = 999; });  // the store knows no such player
+    EXPECT_THROW(bot.temp_ban("3", "", 30), StorageError);
+    EXPECT_TRUE(server.wait_for("clientkick 3"));
+}
+
+TEST_F(Actions, ShowBigTextOnOneLine) {
+    bot.bigtext("Final\nmatch");
+    EXPECT_THAT(server.commands(), ElementsAre("bigtext \"Final match\""));
+}
+
+}  // namespace
+}  // namespace qv

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace qv::net {
+
+struct Header {
+    std::string name;
+    std::string value;
+};
+
+// One request as a handler sees it, read to its end.
+struct Request {
+    std::string method;
+    std::string path;   // as sent, percent-encoded
+    std::string query;  // what follows the "?", as sent
+    std::vector<Header> headers;
+    std::string body;
+    bool body_too_large = false;  // the body was longer than the server takes and is missing
+
+    std::string peer_address;  // "192.0.2.7"
+    std::uint16_t peer_port = 0;
+    std::string certificate;  // fingerprint of the caller's certificate; empty without TLS
+
+    // Requested when the server ends: whoever waits for long must heed it.
+    std::stop_token stop;
+
+    // The first header of that name, in any case; empty without one.
+    std::string_view header(std::string_view name) const;
+};
+
+// The server's end of an open websocket.
+class WebSocket {
+public:
+    virtual ~WebSocket() = default;
+
+    // Queues a text frame and returns at once. A peer that takes its frames too slowly is dropped.
+    // Does nothing when the connection is closed.
+    virtual void send(std::shared_ptr<const std::string> text) = 0;
+    virtual bool is_open() const = 0;
+};
+
+struct Response {
+    int status = 200;
+    std::string content_type;
+    std::string body;
+    std::vector<Header> headers;
+
+    // In place of an answer: the connection becomes a websocket, and this gets it once it is open.
+    std::function<void(std::shared_ptr<WebSocket>)> websocket;
+
+    static Response text(int status, std::string text);
+};
+
+}  // namespace qv::net

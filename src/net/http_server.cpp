@@ -1,0 +1,149 @@
+#include "net/http_server.h"
+
+#include <sys/resource.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <boost/asio/executor_work_guard.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <cerrno>
+#include <future>
+#include <thread>
+#include <vector>
+
+#include "base/error.h"
+#include "base/log.h"
+#include "base/thread.h"
+#include "net/listen.h"
+#include "net/loop.h"
+
+namespace qv::net {
+namespace {
+
+using Guard = asio::executor_work_guard<asio::io_context::executor_type>;
+
+// A loop and the thread that runs it until its last connection is closed.
+struct LoopThread {
+    explicit LoopThread(const std::string& name)
+        : loop(std::make_shared<Loop>()), guard(loop->context.get_executor()) {
+        thread = start_thread(name, [loop = loop](std::stop_token) { loop->context.run(); });
+    }
+
+    // Runs the function on the loop's thread and waits for it.
+    template <class Task>
+    void run(Task task) {
+        std::promise<void> done;
+        asio::post(loop->context, [&] {
+            task();
+            done.set_value();
+        });
+        done.get_future().wait();
+    }
+
+    std::shared_ptr<Loop> loop;
+    Guard guard;
+    std::jthread thread;
+};
+
+// Every connection takes a descriptor, and the usual soft limit allows 1024 of them.
+void allow_many_descriptors() {
+    rlimit limit{};
+    if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur == limit.rlim_max) return;
+    limit.rlim_cur = limit.rlim_max;
+    setrlimit(RLIMIT_NOFILE, &limit);
+}
+
+tcp protocol_of(int descriptor) {
+    int family = AF_INET;
+    socklen_t size = sizeof(family);
+    getsockopt(descriptor, SOL_SOCKET, SO_DOMAIN, &family, &size);
+    return family == AF_INET6 ? tcp::v6() : tcp::v4();
+}
+
+}  // namespace
+
+struct HttpServer::Running {
+    Running(ServerOptions options, Handler handler);
+    ~Running();
+
+    void wait_for_connections();
+    void accept_waiting();
+    void pause();
+
+    Service service;
+    std::vector<std::unique_ptr<LoopThread>> loops;  // the first one accepts
+    std::optional<tcp::acceptor> acceptor;
+    std::optional<asio::steady_timer> retry;
+    std::size_t next_loop = 0;
+};
+
+HttpServer::Running::Running(ServerOptions options, Handler handler)
+    : service(std::move(options), std::move(handler)) {
+    Socket socket = bind_reuse(service.options.address);
+    allow_many_descriptors();
+    const unsigned threads = std::clamp(std::thread::hardware_concurrency() / 2, 1U, 4U);
+    for (unsigned i = 0; i < threads; ++i) {
+        loops.push_back(std::make_unique<LoopThread>(service.options.name + "-io"));
+    }
+    asio::io_context& context = loops.front()->loop->context;
+    const tcp protocol = protocol_of(socket.get());
+    acceptor.emplace(context, protocol, socket.release());
+    retry.emplace(context);
+    loops.front()->run([this] { wait_for_connections(); });
+}
+
+// Nothing new comes in once the connections are closed; then the handlers end, and last the loops.
+HttpServer::Running::~Running() {
+    loops.front()->run([this] {
+        acceptor->close();
+        retry->cancel();
+    });
+    for (const auto& each : loops) each->run([&] { each->loop->close_connections(); });
+    service.stop.request_stop();
+    service.pool.reset();
+    loops.clear();
+}
+
+void HttpServer::Running::wait_for_connections() {
+    acceptor->async_wait(tcp::acceptor::wait_read, [this](beast::error_code fault) {
+        if (!fault) accept_waiting();
+    });
+}
+
+void HttpServer::Running::accept_waiting() {
+    while (true) {
+        const int descriptor =
+            accept4(acceptor->native_handle(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+        if (descriptor >= 0) {
+            const auto& loop = loops[next_loop++ % loops.size()]->loop;
+            TcpSocket socket(loop->context, protocol_of(descriptor), descriptor);
+            asio::post(loop->context, [this, loop, socket = std::move(socket)]() mutable {
+                serve(std::move(socket), service, loop);
+            });
+        } else if (errno == EAGAIN) {
+            return wait_for_connections();
+        } else if (errno == EMFILE || errno == ENFILE || errno == ENOBUFS || errno == ENOMEM) {
+            log::warn("Cannot accept connections for the moment",
+                      {{"error", system_error_text(errno)}});
+            return pause();
+        }  // else that one connection failed before it was accepted
+    }
+}
+
+void HttpServer::Running::pause() {
+    retry->expires_after(std::chrono::milliseconds(200));
+    retry->async_wait([this](beast::error_code fault) {
+        if (!fault) accept_waiting();
+    });
+}
+
+HttpServer::HttpServer(ServerOptions options, Handler handler)
+    : running_(std::make_unique<Running>(std::move(options), std::move(handler))) {}
+
+HttpServer::~HttpServer() = default;
+
+std::uint16_t HttpServer::port() const {
+    return running_->acceptor->local_endpoint().port();
+}
+
+}  // namespace qv::net

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "net/http.h"
+#include "net/tls.h"
+
+namespace qv::net {
+
+struct ServerOptions {
+    std::string name;             // of its threads, at most 10 bytes
+    std::string address;          // as bind_reuse() takes it; port 0 takes any free port
+    std::optional<TlsFiles> tls;  // admits only callers with a certificate
+    std::size_t body_limit = 2 * 1024 * 1024;
+    std::size_t workers = 256;                             // handlers that run or wait at once
+    std::chrono::seconds idle = std::chrono::seconds(75);  // until the next request's head is read
+    std::chrono::seconds transfer = std::chrono::seconds(60);  // for a body or an answer
+};
+
+// An HTTP/1.1 server with a listening socket of its own. Every request runs the handler on a thread
+// that may wait; a handler runs to its end when the caller has gone. An exception that leaves the
+// handler is logged and answered with status 500.
+class HttpServer {
+public:
+    using Handler = std::function<Response(const Request&)>;
+
+    // Listens from now on. Throws Error when the certificates or the address are no good.
+    HttpServer(ServerOptions options, Handler handler);
+    // Closes every connection, asks the running handlers to stop and waits for them.
+    ~HttpServer();
+    HttpServer(const HttpServer&) = delete;
+    HttpServer& operator=(const HttpServer&) = delete;
+
+    std::uint16_t port() const;
+
+private:
+    struct Running;
+    std::unique_ptr<Running> running_;
+};
+
+}  // namespace qv::net

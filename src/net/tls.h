@@ -1,0 +1,40 @@
+#pragma once
+
+#include <openssl/ssl.h>
+
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <string_view>
+
+namespace qv::net {
+
+// PEM files: the own certificate with its chain, its key, and the authorities whose certificates
+// are accepted from the other side.
+struct TlsFiles {
+    std::filesystem::path certificate;
+    std::filesystem::path key;
+    std::filesystem::path ca_certificate;
+};
+
+// SHA-256 of a certificate's DER bytes: 32 pairs of upper-case hexadecimal digits with ":" between.
+std::string cert_fingerprint(std::string_view der);
+
+// Gives an object of the library back with the library's own function.
+template <auto Free>
+struct Freed {
+    template <class T>
+    void operator()(T* object) const {
+        Free(object);
+    }
+};
+using TlsContext = std::unique_ptr<SSL_CTX, Freed<SSL_CTX_free>>;
+
+// For a server that admits only callers with a certificate from one of the authorities. Throws
+// Error.
+TlsContext server_tls_context(const TlsFiles& files);
+
+// The fingerprint of the other side's certificate, after the handshake.
+std::string peer_fingerprint(const SSL* connection);
+
+}  // namespace qv::net

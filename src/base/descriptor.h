@@ -19,6 +19,7 @@ public:
     ~Descriptor() { close(); }
 
     int get() const { return number_; }
+    int release() { return std::exchange(number_, -1); }  // to an owner of another kind
     explicit operator bool() const { return number_ >= 0; }
 
     void close() {

@@ -79,7 +79,7 @@ struct HttpServer::Running {
 
 HttpServer::Running::Running(ServerOptions options, Handler handler)
     : service(std::move(options), std::move(handler)) {
-    Socket socket = bind_reuse(service.options.address);
+    Descriptor socket = bind_reuse(service.options.address);
     allow_many_descriptors();
     const unsigned threads = std::clamp(std::thread::hardware_concurrency() / 2, 1U, 4U);
     for (unsigned i = 0; i < threads; ++i) {

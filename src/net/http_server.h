@@ -14,9 +14,9 @@
 namespace qv::net {
 
 struct ServerOptions {
-    std::string name;             // of its threads, at most 10 bytes
-    std::string address;          // as bind_reuse() takes it; port 0 takes any free port
-    std::optional<TlsFiles> tls;  // admits only callers with a certificate
+    std::string name;                  // of its threads, at most 10 bytes
+    std::string address;               // as bind_reuse() takes it; port 0 takes any free port
+    std::optional<TlsFiles> tls = {};  // admits only callers with a certificate
     std::size_t body_limit = 2 * 1024 * 1024;
     std::size_t workers = 256;                             // handlers that run or wait at once
     std::chrono::seconds idle = std::chrono::seconds(75);  // until the next request's head is read

@@ -3,7 +3,6 @@
 #include <arpa/inet.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
-#include <unistd.h>
 
 #include <cerrno>
 #include <optional>
@@ -52,16 +51,12 @@ void check(int result) {
 
 }  // namespace
 
-Socket::~Socket() {
-    if (descriptor_ >= 0) close(descriptor_);
-}
-
-Socket bind_reuse(std::string_view text) {
+Descriptor bind_reuse(std::string_view text) {
     const auto address = parse(text);
     if (!address) throw Error("invalid socket address syntax");
 
     const int kind = SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC;
-    Socket socket(::socket(address->storage.ss_family, kind, IPPROTO_TCP));
+    Descriptor socket(::socket(address->storage.ss_family, kind, IPPROTO_TCP));
     check(socket.get());
     const int yes = 1;
     check(setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &yes, sizeof(yes)));

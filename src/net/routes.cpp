@@ -1,0 +1,90 @@
+#include "net/routes.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "base/text.h"
+
+namespace qv::net {
+namespace {
+
+int hex_digit(char digit) {
+    if (digit >= '0' && digit <= '9') return digit - '0';
+    const char small = static_cast<char>(digit | 0x20);
+    return small >= 'a' && small <= 'f' ? small - 'a' + 10 : -1;
+}
+
+// A "%" that does not begin two hexadecimal digits stands for itself.
+std::string percent_decoded(std::string_view text) {
+    std::string decoded;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        if (text[i] == '%' && i + 2 < text.size() && hex_digit(text[i + 1]) >= 0 &&
+            hex_digit(text[i + 2]) >= 0) {
+            decoded += static_cast<char>(hex_digit(text[i + 1]) * 16 + hex_digit(text[i + 2]));
+            i += 2;
+        } else {
+            decoded += text[i];
+        }
+    }
+    return decoded;
+}
+
+bool is_parameter(std::string_view segment) {
+    return segment.starts_with(':');
+}
+
+bool fits(const std::vector<std::string_view>& pattern, const std::vector<std::string_view>& path) {
+    return std::ranges::equal(pattern, path, [](std::string_view expected, std::string_view given) {
+        return is_parameter(expected) ? !given.empty() : expected == given;
+    });
+}
+
+}  // namespace
+
+std::string PathValues::text(std::string_view name) const {
+    const auto value =
+        std::ranges::find(values_, name, [](const auto& each) { return each.first; });
+    if (value == values_.end()) throw Error("the route has no parameter {}", name);
+    std::string decoded = percent_decoded(value->second);
+    if (!is_utf8(decoded)) throw Refusal(400, "Invalid URL: `{}` is no UTF-8 text", name);
+    return decoded;
+}
+
+std::int64_t PathValues::integer(std::string_view name) const {
+    const std::string digits = text(name);
+    const auto number = parse_number<std::int64_t>(digits);
+    if (!number) throw Refusal(400, "Invalid URL: `{}` is no whole number: {}", name, digits);
+    return *number;
+}
+
+void Routes::add(std::string_view method, std::string_view pattern) {
+    Route route{method, split(pattern, '/'), routes_.size()};
+    const auto parameters = [](const Route& each) {
+        std::vector<bool> taken;
+        for (const std::string_view segment : each.segments) taken.push_back(is_parameter(segment));
+        return taken;
+    };
+    routes_.insert(std::ranges::upper_bound(routes_, parameters(route), {}, parameters),
+                   std::move(route));
+}
+
+Routes::Match Routes::find(std::string_view method, std::string_view path) const {
+    const std::vector<std::string_view> segments = split(path, '/');
+    Match match;
+    for (const Route& route : routes_) {
+        if (!fits(route.segments, segments)) continue;
+        if (route.method == method) {
+            match.route = route.number;
+            for (std::size_t i = 0; i < segments.size(); ++i) {
+                const std::string_view name = route.segments[i];
+                if (is_parameter(name)) match.values.add(name.substr(1), segments[i]);
+            }
+            return match;
+        }
+        if (!match.allowed_methods.empty()) match.allowed_methods += ", ";
+        match.allowed_methods += route.method;
+    }
+    return match;
+}
+
+}  // namespace qv::net

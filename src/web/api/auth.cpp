@@ -1,0 +1,42 @@
+#include "web/api/auth.h"
+
+#include "base/log.h"
+#include "base/password.h"
+
+namespace qv::web {
+namespace {
+
+struct LoginBody {
+    std::string username;
+    std::string password;
+
+    static constexpr auto table() {
+        return record::table("LoginBody", record::field("username", &LoginBody::username),
+                             record::field("password", &LoginBody::password).secret());
+    }
+};
+
+Json user_value(std::int64_t id, const std::string& username, const std::string& role) {
+    return {{"id", id}, {"username", username}, {"role", role}};
+}
+
+}  // namespace
+
+Response login(const Call& call) {
+    const auto body = call.body<LoginBody>();
+    const auto user = call.app.storage.get_admin_user(body.username);
+    const std::string& hash = user ? user->password_hash : call.app.nobodys_password;
+    if (!password_matches(body.password, hash) || !user) {
+        log::warn("Sign-in refused",
+                  {{"username", body.username}, {"address", call.request.peer_address}});
+        throw Failure(401, "Invalid username or password");
+    }
+    return json({{"token", call.app.tokens.issue(*user)},
+                 {"user", user_value(user->id, user->username, user->role)}});
+}
+
+Response signed_in_user(const Call& call) {
+    return json(user_value(call.claims.user_id, call.claims.sub, call.claims.role));
+}
+
+}  // namespace qv::web

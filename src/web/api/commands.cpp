@@ -1,0 +1,27 @@
+#include "web/api/commands.h"
+
+#include "plugins/commands/command.h"
+
+namespace qv::web {
+namespace {
+
+std::string catalogue() {
+    Json commands = Json::array();
+    for (const Command& command : all_commands()) {
+        commands.push_back({{"name", command.name()},
+                            {"syntax", command.usage},
+                            {"description", command.help},
+                            {"level", level_title(command.level)},
+                            {"plugin", command.plugin}});
+    }
+    return json_text({{"commands", std::move(commands)}});
+}
+
+}  // namespace
+
+Response list_commands(const Call&) {
+    static const std::string text = catalogue();
+    return json_body(text);
+}
+
+}  // namespace qv::web

@@ -1,0 +1,145 @@
+#include "web/api/game.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+
+#include "base/text.h"
+
+namespace qv::web {
+namespace {
+
+constexpr std::string_view hidden = "********";
+
+// The text under that key; nothing when there is none, as in a body that is no object.
+std::optional<std::string> text_under(const Json& body, const char* key) {
+    const auto value = body.is_object() ? body.find(key) : body.end();
+    if (value == body.end() || !value->is_string()) return std::nullopt;
+    return value->get<std::string>();
+}
+
+bool is_name_letter(char letter) {
+    return (letter >= 'a' && letter <= 'z') || (letter >= 'A' && letter <= 'Z') ||
+           (letter >= '0' && letter <= '9') || letter == '_';
+}
+
+void check_name(std::string_view name) {
+    if (name.empty() || name.size() > 64 || !std::ranges::all_of(name, is_name_letter)) {
+        throw Failure(400, "Invalid cvar name");
+    }
+}
+
+bool holds_secret(std::string_view name) {
+    return contains_ignoring_case(name, "password") ||
+           equal_ignoring_ascii_case(name, "auth_owners");
+}
+
+// The game server is asked for a variable by its bare name, and a command of that name would be
+// carried out: "quit" is one. Only names that no command has are open to everyone.
+bool names_a_variable_only(std::string_view name) {
+    constexpr auto prefixes = std::to_array<std::string_view>({"g_", "sv_", "auth_", "bot_"});
+    constexpr auto others =
+        std::to_array<std::string_view>({"capturelimit", "dedicated", "fraglimit", "gamename",
+                                         "mapname", "protocol", "timelimit", "version"});
+    const std::string small = lower(name);
+    return std::ranges::find(others, small) != others.end() ||
+           std::ranges::any_of(prefixes, [&](auto prefix) { return small.starts_with(prefix); });
+}
+
+std::string checked_value(const Json& body) {
+    auto value = text_under(body, "value");
+    if (!value) throw Failure(400, "Missing 'value' field");
+    const bool fits = std::ranges::none_of(
+        *value, [](unsigned char letter) { return letter == '"' || letter < 0x20; });
+    if (!fits) throw Failure(400, "Invalid cvar value");
+    return *std::move(value);
+}
+
+}  // namespace
+
+Response server_status(const Call& call) {
+    if (call.app.bot_context == nullptr) return json({{"error", "Not available in master mode"}});
+    const BotContext& bot = call.bot();
+    const Game game = bot.game.get();
+    return json({{"game_name", game.game_name},
+                 {"game_type", or_null(game.game_type)},
+                 {"hostname", or_null(game.hostname)},
+                 {"map_name", or_null(game.map_name)},
+                 {"map_time_start", rfc3339(game.map_start_time)},
+                 {"max_clients", or_null(game.max_clients)},
+                 {"player_count", bot.clients.count()},
+                 {"round_time_start", rfc3339(game.round_start_time)}});
+}
+
+Response rcon_command(const Call& call) {
+    const auto command = text_under(call.body<Json>(), "command");
+    if (!command) throw Failure(400, "Missing 'command' field");
+
+    call.audit("rcon", "RCON: " + without_secrets(*command));
+    return json({{"response", call.bot().rcon.send(*command).text}});
+}
+
+Response server_say(const Call& call) {
+    const std::string message = text_under(call.body<Json>(), "message").value_or("");
+
+    call.bot().say(message);
+    return json({{"status", "ok"}});
+}
+
+Response get_cvar(const Call& call) {
+    const std::string name = call.path.text("name");
+    check_name(name);
+    if (!call.by_admin() && (holds_secret(name) || !names_a_variable_only(name))) {
+        throw Failure(403, "Admin access required");
+    }
+
+    const std::string reply = call.bot().rcon.send(name).text;
+    return json({{"name", name}, {"raw", reply}, {"value", parse_cvar_response(reply)}});
+}
+
+Response set_cvar(const Call& call) {
+    const std::string name = call.path.text("name");
+    const Json body = call.body<Json>();
+    check_name(name);
+    const std::string value = checked_value(body);
+    const BotContext& bot = call.bot();
+
+    const auto command = [&](std::string_view shown) {
+        return fmt::format("set {} \"{}\"", name, shown);
+    };
+    call.audit("set_cvar", command(holds_secret(name) ? hidden : value));
+    bot.rcon.send(command(value));
+    return json({{"name", name}, {"ok", true}, {"value", value}});
+}
+
+std::string parse_cvar_response(std::string_view reply) {
+    constexpr std::string_view marker = "is:\"";
+    reply = trim(reply);
+    while (reply.starts_with('\0')) reply.remove_prefix(1);
+    while (reply.ends_with('\0')) reply.remove_suffix(1);
+
+    const auto start = reply.find(marker);
+    if (start == std::string_view::npos) return std::string(reply);
+    std::string_view value = reply.substr(start + marker.size());
+    const auto end = value.find('"');
+    if (end == std::string_view::npos) return std::string(reply);
+    value = value.substr(0, end);
+    if (value.ends_with("^7")) value.remove_suffix(2);
+    return std::string(value);
+}
+
+std::string without_secrets(std::string_view command) {
+    const auto is_letter = [&](std::size_t at) { return is_name_letter(command[at]); };
+    for (std::size_t start = 0; start < command.size(); ++start) {
+        std::size_t end = start;
+        while (end < command.size() && is_letter(end)) ++end;
+        if (holds_secret(command.substr(start, end - start)) &&
+            !trim(command.substr(end)).empty()) {
+            return fmt::format("{} {}", command.substr(0, end), hidden);
+        }
+        start = end;
+    }
+    return std::string(command);
+}
+
+}  // namespace qv::web

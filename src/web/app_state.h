@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string>
+
+#include "config/config.h"
+#include "core/bot_context.h"
+#include "core/storage.h"
+#include "web/live_feed.h"
+#include "web/tokens.h"
+
+namespace qv::web {
+
+// What the handlers of the web interface work with. They share one, from many threads.
+struct AppState {
+    const QuorvaneConfig config;  // as the file was at the start
+    const std::string config_path;
+    Storage& storage;
+    const BotContext* const bot_context;  // null on a master
+    const Tokens tokens;
+    LiveFeed& live_feed;
+    const int password_cost = 12;        // of new password hashes
+    const std::string nobodys_password;  // a hash of that cost, checked when a name is unknown
+};
+
+}  // namespace qv::web

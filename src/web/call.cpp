@@ -1,0 +1,24 @@
+#include "web/call.h"
+
+#include <utility>
+
+namespace qv::web {
+
+const BotContext& Call::bot() const {
+    if (app.bot_context == nullptr) throw Failure(503, "Not available in master mode");
+    return *app.bot_context;
+}
+
+void Call::audit(std::string_view action, std::string detail) const {
+    AuditEntry entry;
+    entry.admin_user_id = claims.user_id;
+    entry.action = action;
+    entry.detail = std::move(detail);
+    try {
+        app.storage.save_audit_entry(entry);
+    } catch (const StorageError&) {
+        // The action matters more than its entry.
+    }
+}
+
+}  // namespace qv::web

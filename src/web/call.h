@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "net/http.h"
+#include "net/reading.h"
+#include "net/routes.h"
+#include "web/answers.h"
+#include "web/app_state.h"
+
+namespace qv::web {
+
+using net::Response;
+
+// One request to the API, past its route's guard. The readers answer what cannot be read
+// themselves; a handler reads the path's values first, then the query, then the body.
+struct Call {
+    const AppState& app;
+    const net::Request& request;
+    net::PathValues path;
+    Claims claims;  // of the caller; empty where anyone is let in
+
+    std::int64_t id() const { return path.integer("id"); }
+
+    template <class T>
+    T query() const {
+        return net::read_query<T>(request);
+    }
+    template <class T>
+    T body() const {
+        return net::read_body<T>(request);
+    }
+
+    bool by_admin() const { return claims.role == "admin"; }
+
+    // The bot of this process; a master has none and answers 503.
+    const BotContext& bot() const;
+
+    // Notes in the audit log what the caller does. A store that fails holds up nothing.
+    void audit(std::string_view action, std::string detail) const;
+};
+
+}  // namespace qv::web

@@ -1,0 +1,82 @@
+#include "web/live_feed.h"
+
+#include <type_traits>
+#include <utility>
+#include <variant>
+
+#include "base/log.h"
+#include "base/thread.h"
+#include "web/answers.h"
+
+namespace qv::web {
+namespace {
+
+Json data_value(const EventData& data) {
+    return std::visit(
+        [](const auto& what) -> Json {
+            using What = std::remove_cvref_t<decltype(what)>;
+            if constexpr (std::is_same_v<What, Text>) {
+                return what.text;
+            } else if constexpr (std::is_same_v<What, Kill>) {
+                return {{"weapon", what.weapon},
+                        {"damage", what.damage},
+                        {"damage_type", what.damage_type},
+                        {"hit_location", what.hit_location}};
+            } else if constexpr (std::is_same_v<What, MapChange>) {
+                return {{"old_map", or_null(what.old_map)}, {"new_map", what.new_map}};
+            } else if constexpr (std::is_same_v<What, Custom>) {
+                return what.value;
+            } else {
+                return nullptr;
+            }
+        },
+        data);
+}
+
+Json name_in_slot(const std::optional<std::int64_t>& slot, const Clients& clients) {
+    if (!slot) return nullptr;
+    const auto client = clients.get_by_cid(std::to_string(*slot));
+    return client ? Json(client->display_name()) : Json();
+}
+
+}  // namespace
+
+std::string event_json(const Event& event, const BotContext& bot) {
+    return json_text({{"type", bot.event_registry.get_key(event.event_type)},
+                      {"time", event.time},
+                      {"client_id", or_null(event.client_id)},
+                      {"client_name", name_in_slot(event.client_id, bot.clients)},
+                      {"target_id", or_null(event.target_id)},
+                      {"target_name", name_in_slot(event.target_id, bot.clients)},
+                      {"data", data_value(event.data)}});
+}
+
+LiveFeed::LiveFeed(const Broadcast<Event>& events, const BotContext* bot) {
+    if (bot == nullptr) return;
+    thread_ = start_thread("web-feed", [this, bot, subscription = events.subscribe()](
+                                           const std::stop_token& stop) mutable {
+        while (!stop.stop_requested() && !subscription.closed()) {
+            const auto item = subscription.next(std::chrono::milliseconds(200));
+            if (!item) continue;
+            if (const Event* event = std::get_if<Event>(&*item)) {
+                send(std::make_shared<const std::string>(event_json(*event, *bot)));
+            } else {
+                log::warn("Live feed missed events",
+                          {{"missed", std::get<Broadcast<Event>::Lagged>(*item).missed}});
+            }
+        }
+    });
+}
+
+void LiveFeed::add(std::shared_ptr<net::WebSocket> browser) {
+    std::lock_guard lock(mutex_);
+    browsers_.push_back(std::move(browser));
+}
+
+void LiveFeed::send(const std::shared_ptr<const std::string>& text) {
+    std::lock_guard lock(mutex_);
+    std::erase_if(browsers_, [](const auto& browser) { return !browser->is_open(); });
+    for (const auto& browser : browsers_) browser->send(text);
+}
+
+}  // namespace qv::web

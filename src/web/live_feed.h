@@ -1,0 +1,43 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "base/broadcast.h"
+#include "core/bot_context.h"
+#include "core/event.h"
+#include "net/http.h"
+
+namespace qv::web {
+
+// Sends every event to every browser that is connected, one JSON text each:
+//
+//     {"type": "EVT_CLIENT_SAY", "time": 1769882645,
+//      "client_id": 3, "client_name": "Ann", "target_id": null, "target_name": null,
+//      "data": "hello"}
+//
+// `type` is the event's key and `time` its UNIX second. The ids are slots; a name is null when
+// nobody is in the slot any more. `data` is null, a text, {"weapon", "damage", "damage_type",
+// "hit_location"} for kills and hits, {"old_map", "new_map"} for a new map, or any value for events
+// of that kind. Browsers that do not keep up are dropped.
+class LiveFeed {
+public:
+    // Without a bot there are no events.
+    LiveFeed(const Broadcast<Event>& events, const BotContext* bot);
+
+    void add(std::shared_ptr<net::WebSocket> browser);
+
+private:
+    void send(const std::shared_ptr<const std::string>& text);
+
+    std::mutex mutex_;
+    std::vector<std::shared_ptr<net::WebSocket>> browsers_;
+    std::jthread thread_;
+};
+
+std::string event_json(const Event& event, const BotContext& bot);
+
+}  // namespace qv::web

@@ -1,0 +1,89 @@
+#include "web/router.h"
+
+#include <utility>
+
+#include "base/log.h"
+#include "web/interface_files.h"
+
+namespace qv::web {
+namespace {
+
+constexpr std::string_view api_root = "/api/v1";
+
+// Throws Failure unless the guard lets the caller in.
+Claims admit(const Tokens& tokens, const net::Request& request, Guard guard) {
+    if (guard == Guard::Anyone) return {};
+    constexpr std::string_view scheme = "Bearer ";
+    const std::string_view authorization = request.header("authorization");
+    if (!authorization.starts_with(scheme)) {
+        throw Failure(401, "Missing or invalid Authorization header");
+    }
+    auto claims = tokens.check(authorization.substr(scheme.size()));
+    if (!claims) throw Failure(401, "Invalid or expired token");
+    if (guard == Guard::AdminOnly && claims->role != "admin") {
+        throw Failure(403, "Admin access required");
+    }
+    return *std::move(claims);
+}
+
+struct LiveFeedQuery {
+    std::string token;
+
+    static constexpr auto table() {
+        return record::table("LiveFeedQuery",
+                             record::field("token", &LiveFeedQuery::token).defaulted());
+    }
+};
+
+}  // namespace
+
+Router::Router(const AppState& app, std::span<const Route> routes) : app_(app), routes_(routes) {
+    for (const Route& route : routes_) paths_.add(route.method, route.path);
+}
+
+Response Router::answer(const net::Request& request) const {
+    const std::string_view path = request.path;
+    if (path == "/ws") return open_live_feed(request);
+    if (path != api_root && !path.starts_with("/api/")) return interface_file(request);
+
+    const std::string_view below_root =
+        path.starts_with(api_root) ? path.substr(api_root.size()) : std::string_view();
+    try {
+        return answer_api(request, below_root);
+    } catch (const Failure& failure) {
+        return json({{"error", failure.what()}}, failure.status);
+    } catch (const net::Refusal& refusal) {
+        return Response::text(refusal.status, refusal.what());
+    } catch (const Error& failure) {
+        return json({{"error", failure.what()}}, 500);
+    }
+}
+
+Response Router::answer_api(const net::Request& request, std::string_view path) const {
+    net::Routes::Match match = paths_.find(request.method == "HEAD" ? "GET" : request.method, path);
+    if (match.route == net::Routes::none) {
+        if (match.allowed_methods.empty()) throw Failure(404, "Not found");
+        Response response = json({{"error", "Method not allowed"}}, 405);
+        response.headers.push_back({"Allow", match.allowed_methods});
+        return response;
+    }
+    const Route& route = routes_[match.route];
+    Claims claims = admit(app_.tokens, request, route.guard);
+    return route.handler({app_, request, std::move(match.values), std::move(claims)});
+}
+
+Response Router::open_live_feed(const net::Request& request) const {
+    try {
+        const auto query = net::read_query<LiveFeedQuery>(request);
+        if (!app_.tokens.check(query.token)) throw net::Refusal(401, "Unauthorized");
+    } catch (const net::Refusal& refusal) {
+        return Response::text(refusal.status, refusal.what());
+    }
+    Response response;
+    response.websocket = [&feed = app_.live_feed](std::shared_ptr<net::WebSocket> browser) {
+        feed.add(std::move(browser));
+    };
+    return response;
+}
+
+}  // namespace qv::web

@@ -1,0 +1,38 @@
+#include "web/server.h"
+
+#include <utility>
+
+#include "base/log.h"
+#include "base/password.h"
+#include "base/random.h"
+#include "base/thread.h"
+#include "net/http_server.h"
+#include "web/app_state.h"
+#include "web/first_account.h"
+#include "web/router.h"
+
+namespace qv::web {
+
+void start_server(const Services& services, std::stop_token stop) {
+    const WebSection& settings = services.config.web;
+    const std::string secret = settings.jwt_secret.value_or("");
+    LiveFeed live_feed(services.live_events, services.bot);
+    const AppState app{.config = services.config,
+                       .config_path = services.config_path,
+                       .storage = services.storage,
+                       .bot_context = services.bot,
+                       .tokens = Tokens(secret.empty() ? Tokens::random_secret() : secret),
+                       .live_feed = live_feed,
+                       .nobodys_password = hash_password(random_text(20))};
+    ensure_first_account(app);
+
+    const Router router(app);
+    const std::string address = fmt::format("{}:{}", settings.bind_address, settings.port);
+    const net::HttpServer server(
+        {.name = "web", .address = address},
+        [&](const net::Request& request) { return router.answer(request); });
+    log::info("Web interface started", {{"address", address}, {"port", server.port()}});
+    sleep_for(std::chrono::nanoseconds::max(), stop);
+}
+
+}  // namespace qv::web

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/people.h"
+#include "record/table.h"
+
+namespace qv::web {
+
+// Who a signed-in browser is. It is trusted until it expires, whatever happens to the account.
+struct Claims {
+    std::string sub;  // the user name
+    std::int64_t user_id = 0;
+    std::string role;
+    std::int64_t exp = 0;  // UNIX seconds, like iat
+    std::int64_t iat = 0;
+
+    static constexpr auto table() {
+        using record::field;
+        return record::table("Claims", field("sub", &Claims::sub),
+                             field("user_id", &Claims::user_id), field("role", &Claims::role),
+                             field("exp", &Claims::exp), field("iat", &Claims::iat));
+    }
+};
+
+// Signs and checks the tokens of the web interface: JSON web tokens with HMAC-SHA-256.
+class Tokens {
+public:
+    // Without a secret a random one is made, and tokens do not survive a restart.
+    explicit Tokens(std::string secret) : secret_(std::move(secret)) {}
+    static std::string random_secret();
+
+    std::string issue(const AdminUser& user) const;
+    // Nothing when the token is not ours, was changed, has expired or names another algorithm.
+    std::optional<Claims> check(std::string_view token) const;
+
+private:
+    std::string signature(std::string_view text) const;
+
+    std::string secret_;
+};
+
+}  // namespace qv::web

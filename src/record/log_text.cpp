@@ -95,10 +95,11 @@ void write_log_text(std::string& out, const Shape& shape, const void* value) {
         case Form::Unsigned:
             out += fmt::to_string(load_unsigned(value, shape.size));
             break;
-        case Form::Float:
-            out += shape.size == sizeof(float) ? fmt::to_string(load<float>(value))
-                                               : fmt::to_string(load<double>(value));
+        case Form::Float: {
+            const std::string text = float_text(value, shape.size);
+            out += text.empty() ? "not finite" : text;
             break;
+        }
         case Form::Text:
             out += quoted_text(*static_cast<const std::string*>(value));
             break;

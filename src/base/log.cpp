@@ -34,7 +34,7 @@ std::atomic<const Filter*> filter = &default_filter;
 
 std::mutex output;  // guards what follows and keeps lines whole
 std::list<Filter> read_filters;
-std::string* captured = nullptr;
+std::optional<std::string> captured;
 
 std::optional<Level> read_level(std::string_view text) {
     constexpr std::pair<std::string_view, Level> names[] = {
@@ -174,12 +174,12 @@ void error(std::string_view message, Fields fields, const Where& where) {
 
 Capture::Capture() {
     std::lock_guard lock(output);
-    captured = new std::string;
+    captured.emplace();
 }
 
 Capture::~Capture() {
     std::lock_guard lock(output);
-    delete std::exchange(captured, nullptr);
+    captured.reset();
 }
 
 std::string Capture::text() const {

@@ -132,7 +132,13 @@ void reap_late() {
 class Child {
 public:
     explicit Child(pid_t process)
-        : process_(process), ended_(static_cast<int>(syscall(SYS_pidfd_open, process, 0))) {}
+        : process_(process), ended_(static_cast<int>(syscall(SYS_pidfd_open, process, 0))) {
+        if (ended_) return;
+        const int fault = errno;  // most likely there are too many open files
+        ::kill(-process_, SIGKILL);
+        status();
+        throw Error(system_error_text(fault));
+    }
     ~Child() {
         if (process_ != 0) kill();
     }
@@ -223,7 +229,8 @@ private:
     std::string_view rest_;
 };
 
-int milliseconds_until(Clock::time_point started, std::chrono::milliseconds timeout) {
+// What is left of a time-out, as poll() takes it.
+int milliseconds_left(Clock::time_point started, std::chrono::milliseconds timeout) {
     const auto passed = std::chrono::floor<std::chrono::milliseconds>(Clock::now() - started);
     return static_cast<int>(std::clamp<std::int64_t>((timeout - passed).count(), 0, 1'000'000'000));
 }
@@ -259,7 +266,7 @@ ProcessResult run_process(const std::vector<std::string>& arguments, ProcessOpti
                                        {err.descriptor(), POLLIN, 0},
                                        {child.ended(), POLLIN, 0},
                                        {stop.get(), POLLIN, 0}}};
-        const int left = milliseconds_until(started, options.timeout);
+        const int left = milliseconds_left(started, options.timeout);
         if (poll(watched.data(), watched.size(), left) < 0 && errno != EINTR) {
             throw Error(system_error_text(errno));
         }

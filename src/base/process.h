@@ -32,7 +32,9 @@ struct ProcessOptions {
 
 // Runs a program with its arguments as they are (no shell), waits for it and returns what it
 // printed. It inherits no descriptor but its three standard ones. At the time-out it and the
-// processes it started are killed. Throws Error when the program cannot be started.
+// processes it started are killed; what it leaves running when it ends by itself goes on, and is
+// not waited for. Throws Error when the program cannot be started. From the first call on this
+// process ignores SIGPIPE.
 ProcessResult run_process(const std::vector<std::string>& arguments, ProcessOptions options = {});
 
 }  // namespace qv

@@ -5,8 +5,6 @@
 #include <charconv>
 #include <cmath>
 
-#include <fmt/format.h>
-
 #include "base/text.h"
 
 namespace qv::record {
@@ -29,16 +27,6 @@ std::string_view as_utf8(std::string_view text, std::string& repaired) {
     if (ascii || is_utf8(text)) return text;
     repaired = repair_utf8(text);
     return repaired;
-}
-
-std::string choice_text(std::span<const std::string_view> words) {
-    const bool is_pair = words.size() == 2;
-    std::string text = words.size() > 2 ? "one of " : "";
-    for (std::size_t i = 0; i < words.size(); ++i) {
-        if (i > 0) text += is_pair ? " or " : ", ";
-        text += fmt::format("`{}`", words[i]);
-    }
-    return text;
 }
 
 std::string float_text(const void* place, std::size_t size) {

@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <cstring>
 #include <limits>
-#include <span>
 #include <string>
 #include <string_view>
 
@@ -88,9 +87,6 @@ inline bool is_left_out(const Member& member, const void* value) {
 // The text itself or, when it is no UTF-8, `repaired`, which then holds it with U+FFFD for the
 // bytes that are none. Players choose their names freely, and no reader takes broken text.
 std::string_view as_utf8(std::string_view text, std::string& repaired);
-
-// "`a`", "`a` or `b`", "one of `a`, `b`, `c`".
-std::string choice_text(std::span<const std::string_view> words);
 
 // The shortest text that reads back as the same number of that size, always with a fraction or an
 // exponent; empty when the number is not finite.

@@ -22,4 +22,14 @@ ReadError::ReadError(Fault fault, const std::string& path, std::string reason, s
       line_(line),
       column_(column) {}
 
+std::string choice_text(std::span<const std::string_view> words) {
+    const bool is_pair = words.size() == 2;
+    std::string text = words.size() > 2 ? "one of " : "";
+    for (std::size_t i = 0; i < words.size(); ++i) {
+        if (i > 0) text += is_pair ? " or " : ", ";
+        text += fmt::format("`{}`", words[i]);
+    }
+    return text;
+}
+
 }  // namespace qv::record

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstddef>
+#include <span>
 #include <string>
+#include <string_view>
 
 #include "base/error.h"
 
@@ -31,5 +33,8 @@ private:
     std::size_t line_;
     std::size_t column_;
 };
+
+// How messages name the words that are accepted: "`a`", "`a` or `b`", "one of `a`, `b`, `c`".
+std::string choice_text(std::span<const std::string_view> words);
 
 }  // namespace qv::record

@@ -23,7 +23,8 @@
 //
 // The readers and writers of this room (JSON text, generic values, TOML, query strings, log text)
 // are derived from that table. Fields stand in the order in which they are written and which the
-// array form uses. A std::optional field is absent when its key is missing or null.
+// array form uses. A std::optional field is absent when its key is missing or null. A record can be
+// made without arguments, and does not contain itself.
 namespace qv::record {
 
 template <class R, class M>

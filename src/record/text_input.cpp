@@ -186,6 +186,7 @@ void TextInput::to_value() {
 
 void TextInput::skip_member() {
     to_value();
+    skips_ = true;
     std::vector<bool> objects;  // for every bracket that is open: whether it is an object
     while (true) {
         const Found::Kind kind = next().kind;
@@ -195,7 +196,10 @@ void TextInput::skip_member() {
         }
         // On to the next value inside, closing what ends here.
         while (true) {
-            if (objects.empty()) return;
+            if (objects.empty()) {
+                skips_ = false;
+                return;
+            }
             std::string_view key;
             if (objects.back() ? next_key(key) : next_element()) break;
             objects.pop_back();
@@ -205,7 +209,7 @@ void TextInput::skip_member() {
 }
 
 void TextInput::end_list() {
-    const int c = next_byte();
+    int c = next_byte();
     if (c == ']') {
         close();
         return;
@@ -213,9 +217,11 @@ void TextInput::end_list() {
     if (c == end) syntax("EOF while parsing a list", read_);
     if (c == ',') {
         ++read_;
-        if (next_byte() == ']') syntax("trailing comma", read_ + 1);
+        c = next_byte();
+        if (c == end) syntax("EOF while parsing a value", read_);
+        if (c == ']') syntax("trailing comma", read_ + 1);
     }
-    syntax("trailing characters", std::min(read_ + 1, text_.size()));
+    syntax("trailing characters", read_ + 1);
 }
 
 void TextInput::next_only_key(std::string_view& key) {
@@ -309,6 +315,7 @@ void TextInput::escape() {
             syntax("invalid escape", read_);
     }
     unsigned code = hex_digits();
+    if (skips_) return;
     if (code >= 0xdc00 && code < 0xe000) syntax("invalid escape", read_);
     if (code >= 0xd800 && code < 0xdc00) {  // the first half of a pair
         if (text_.substr(read_, 2) != "\\u") syntax("invalid escape", read_);
@@ -374,6 +381,7 @@ Found TextInput::float_from(std::size_t start) {
         if (read_ < text_.size() && (text_[read_] == '+' || text_[read_] == '-')) ++read_;
         digits();
     }
+    if (skips_) return {.kind = Found::Kind::Float};
     double real = 0;
     const char* const last = text_.data() + read_;
     if (std::from_chars(text_.data() + start, last, real).ec != std::errc{}) {

@@ -70,6 +70,7 @@ private:
     std::size_t read_ = 0;
     int depth_ = 0;
     bool first_ = false;     // nothing was read yet inside the innermost brackets
+    bool skips_ = false;     // only the grammar counts: what a number or an escape means does not
     std::string unescaped_;  // the latest string that had escapes
 };
 

@@ -137,12 +137,18 @@ TEST(Refusal, TellsWhereTheTextIsBroken) {
          " at line 1 column 11"},
         {"{\"name\":\"\xff\"}", "name: invalid unicode code point at line 1 column 11"},
         {R"({"items":[["a",null,2,3]]})", "items[0]: trailing characters at line 1 column 23"},
+        {R"({"items":[["a",null,2,)", "items[0]: EOF while parsing a value at line 1 column 22"},
         {R"({"order":["Stop",null,1]})", "order: trailing characters at line 1 column 23"},
         // What no field takes is skipped, but must be well-formed too.
         {R"({"other":{"a":[1,{"b":tru}]}})", "expected value at line 1 column 23"},
         {R"({"data":{"a":[1,{"b":tru}]}})", "data.a[1].b: expected value at line 1 column 22"},
     };
     for (const Refusal& refusal : refusals) expect<Specimen>(ReadError::Fault::Syntax, refusal);
+}
+
+TEST(Refusal, SkipsWhatIsWellFormedWhateverItMeans) {
+    EXPECT_EQ(from_json<Item>(R"({"x":[1e999,"\ud800"],"name":"a"})").name, "a");
+    EXPECT_THROW(from_json<Item>(R"({"name":"\ud800"})"), ReadError);
 }
 
 TEST(Refusal, LimitsTheDepthOfWhatIsKeptButNotOfWhatIsSkipped) {

@@ -1,6 +1,7 @@
 #include "record/held.h"
 
-#include "record/log_text.h"
+#include <fmt/format.h>
+
 #include "record/plain.h"
 
 namespace qv::record {
@@ -17,8 +18,11 @@ std::string Found::described() const {
             return fmt::format("integer `{}`", negative);
         case Kind::Float:
             return fmt::format("floating point `{}`", plain_float_text(real));
-        case Kind::Text:
-            return "string " + quoted_text(text);
+        case Kind::Text: {
+            std::string description = "string ";
+            append_quoted(description, text);
+            return description;
+        }
         case Kind::List:
             return "sequence";
         case Kind::Object:

@@ -6,39 +6,7 @@
 #include "record/plain.h"
 #include "record/value.h"
 
-namespace qv::record {
-
-std::string quoted_text(std::string_view text) {
-    std::string out = "\"";
-    for (const char c : text) {
-        switch (c) {
-            case '"':
-                out += "\\\"";
-                break;
-            case '\\':
-                out += "\\\\";
-                break;
-            case '\n':
-                out += "\\n";
-                break;
-            case '\r':
-                out += "\\r";
-                break;
-            case '\t':
-                out += "\\t";
-                break;
-            default:
-                if ((c >= 0 && c < 0x20) || c == 0x7f) {
-                    out += fmt::format("\\u{{{:x}}}", static_cast<int>(c));
-                } else {
-                    out += c;
-                }
-        }
-    }
-    return out + '"';
-}
-
-namespace detail {
+namespace qv::record::detail {
 namespace {
 
 void write_list(std::string& out, const Shape& shape, const void* list) {
@@ -101,7 +69,7 @@ void write_log_text(std::string& out, const Shape& shape, const void* value) {
             break;
         }
         case Form::Text:
-            out += quoted_text(*static_cast<const std::string*>(value));
+            append_quoted(out, *static_cast<const std::string*>(value));
             break;
         case Form::Time:
             out += rfc3339(*static_cast<const Time*>(value));
@@ -137,5 +105,4 @@ void write_log_text(std::string& out, const Shape& shape, const void* value) {
     }
 }
 
-}  // namespace detail
-}  // namespace qv::record
+}  // namespace qv::record::detail

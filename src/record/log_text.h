@@ -1,7 +1,6 @@
 #pragma once
 
 #include <string>
-#include <string_view>
 
 #include "record/shape.h"
 
@@ -10,9 +9,6 @@ namespace qv::record {
 namespace detail {
 void write_log_text(std::string& out, const Shape& shape, const void* value);
 }
-
-// The text in double quotes, with a backslash before what would end it or break the line.
-std::string quoted_text(std::string_view text);
 
 // One line for logs and people: `Players { players: [LivePlayer { cid: "3", guid: None }] }`.
 // Secret fields show ***. It is never read back.

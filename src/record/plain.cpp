@@ -5,6 +5,8 @@
 #include <charconv>
 #include <cmath>
 
+#include <fmt/format.h>
+
 #include "base/text.h"
 
 namespace qv::record {
@@ -27,6 +29,46 @@ std::string_view as_utf8(std::string_view text, std::string& repaired) {
     if (ascii || is_utf8(text)) return text;
     repaired = repair_utf8(text);
     return repaired;
+}
+
+void append_quoted(std::string& out, std::string_view text) {
+    std::string repaired;
+    text = as_utf8(text, repaired);
+    out += '"';
+    std::size_t copied = 0;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const auto c = static_cast<unsigned char>(text[i]);
+        if (c >= 0x20 && c != '"' && c != '\\') continue;
+        out.append(text, copied, i - copied);
+        copied = i + 1;
+        switch (c) {
+            case '"':
+                out += "\\\"";
+                break;
+            case '\\':
+                out += "\\\\";
+                break;
+            case '\b':
+                out += "\\b";
+                break;
+            case '\f':
+                out += "\\f";
+                break;
+            case '\n':
+                out += "\\n";
+                break;
+            case '\r':
+                out += "\\r";
+                break;
+            case '\t':
+                out += "\\t";
+                break;
+            default:
+                out += fmt::format("\\u{:04x}", c);
+        }
+    }
+    out.append(text, copied);
+    out += '"';
 }
 
 std::string float_text(const void* place, std::size_t size) {

@@ -88,6 +88,9 @@ inline bool is_left_out(const Member& member, const void* value) {
 // bytes that are none. Players choose their names freely, and no reader takes broken text.
 std::string_view as_utf8(std::string_view text, std::string& repaired);
 
+// The text as a JSON string, which messages and log texts show too.
+void append_quoted(std::string& out, std::string_view text);
+
 // The shortest text that reads back as the same number of that size, always with a fraction or an
 // exponent; empty when the number is not finite.
 std::string float_text(const void* place, std::size_t size);

@@ -6,46 +6,6 @@
 namespace qv::record::detail {
 namespace {
 
-void append_string(std::string& out, std::string_view text) {
-    std::string repaired;
-    text = as_utf8(text, repaired);
-    out += '"';
-    std::size_t copied = 0;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const auto c = static_cast<unsigned char>(text[i]);
-        if (c >= 0x20 && c != '"' && c != '\\') continue;
-        out.append(text, copied, i - copied);
-        copied = i + 1;
-        switch (c) {
-            case '"':
-                out += "\\\"";
-                break;
-            case '\\':
-                out += "\\\\";
-                break;
-            case '\b':
-                out += "\\b";
-                break;
-            case '\f':
-                out += "\\f";
-                break;
-            case '\n':
-                out += "\\n";
-                break;
-            case '\r':
-                out += "\\r";
-                break;
-            case '\t':
-                out += "\\t";
-                break;
-            default:
-                out += fmt::format("\\u{:04x}", c);
-        }
-    }
-    out.append(text, copied);
-    out += '"';
-}
-
 class Writer {
 public:
     Writer(std::string& out, bool indented) : out_(out), indented_(indented) {}
@@ -68,13 +28,13 @@ public:
                 break;
             }
             case Form::Text:
-                append_string(out_, *static_cast<const std::string*>(value));
+                append_quoted(out_, *static_cast<const std::string*>(value));
                 break;
             case Form::Time:
-                append_string(out_, rfc3339(*static_cast<const Time*>(value)));
+                append_quoted(out_, rfc3339(*static_cast<const Time*>(value)));
                 break;
             case Form::Word:
-                append_string(out_, shape.words.at(load_unsigned(value, shape.size)));
+                append_quoted(out_, shape.words.at(load_unsigned(value, shape.size)));
                 break;
             case Form::Generic:
                 write_generic(*static_cast<const Json*>(value));
@@ -125,7 +85,7 @@ private:
         const UnionKind& kind = shape.kinds[shape.kind_index(it)];
         open('{');
         key(shape.tag);
-        append_string(out_, kind.name);
+        append_quoted(out_, kind.name);
         if (kind.content) {
             key(shape.content);
             write(*kind.content, kind.get(it));
@@ -151,7 +111,7 @@ private:
     }
     void key(std::string_view name) {
         next();
-        append_string(out_, name);
+        append_quoted(out_, name);
         out_ += indented_ ? ": " : ":";
     }
     void close(char bracket) {

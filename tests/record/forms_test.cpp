@@ -105,7 +105,7 @@ TEST(Forms, LogTextIsOneLineWithoutSecrets) {
     EXPECT_EQ(log_text(specimen()),
               "Specimen { flag: true, port: 65535, score: -5, id: -9223372036854775808, "
               "bits: 18446744073709551615, load: 0.1, delay: 2.0, "
-              "name: \"J\xc3\xbcrgen \\\"\\\\\\\"\\n\\u{1}\", password: ***, "
+              "name: \"J\xc3\xbcrgen \\\"\\\\\\\"\\n\\u0001\", password: ***, "
               "when: 2025-01-31T18:04:05.120Z, scope: Global, note: None, "
               "items: [Item { name: \"medkit\", note: Some(\"used\"), level: 2 }, "
               "Item { name: \"rope\", note: None, level: 1 }], "

@@ -1,10 +1,19 @@
 #include <benchmark/benchmark.h>
 
 #include <array>
+#include <fstream>
+#include <memory>
 #include <string>
 #include <vector>
 
-#include "parsers/urbanterror/log_line.h"
+#include "base/log.h"
+#include "base/queue.h"
+#include "base/thread.h"
+#include "bot/event_handler.h"
+#include "bot/game_log.h"
+#include "parsers/urbanterror/urban_terror_parser.h"
+#include "storage/create_storage.h"
+#include "support/temp_folder.h"
 
 namespace qv {
 namespace {
@@ -55,6 +64,58 @@ void log_lines_into_events(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * lines.size());
 }
 BENCHMARK(log_lines_into_events)->Unit(benchmark::kMillisecond);
+
+struct IdlePlugin : Plugin {
+    IdlePlugin() { info_.name = "idle"; }
+    const PluginInfo& info() const override { return info_; }
+    void on_event(const Event&, const BotContext&) override {}
+    std::optional<std::vector<std::string_view>> subscribed_events() const override {
+        return std::nullopt;
+    }
+
+    PluginInfo info_;
+};
+
+// From the log file through parser, queue and event handler to a plugin that does nothing, with 16
+// players on the server.
+void log_file_to_plugin(benchmark::State& state) {
+    const log::Capture quiet;
+    const support::TempFolder folder;
+    const std::filesystem::path path = folder / "games.log";
+    std::ofstream file(path);
+    const std::vector<LogLine> lines = mixed_lines(200'000);
+
+    const RconClient rcon(resolve_host_port("127.0.0.1", 1), "");
+    const auto storage = create_storage("sqlite://:memory:");
+    GameState game("iourt43");
+    const EventRegistry registry;
+    const UrbanTerrorParser parser(rcon, registry);
+    Clients clients;
+    for (int slot = 0; slot < 16; ++slot) clients.connect(std::to_string(slot), Client("", "Rico"));
+    Queue<Event> events(1024);
+    const BotContext bot{rcon, *storage, game, registry, parser, clients, [&](Event event) {
+                             return events.try_push(event);
+                         }};
+    PluginRegistry plugins;
+    plugins.register_plugin(std::make_unique<IdlePlugin>());
+    EventHandler handler(bot, plugins, [](const Event&) {});
+
+    GameLog log(path, std::chrono::milliseconds(1), "Log tailer active");
+    log.open();
+    const std::jthread follower =
+        start_thread("log", [&](const std::stop_token& stop) { log.follow(parser, events, stop); });
+    for (auto _ : state) {
+        for (const LogLine& line : lines) file << line.raw << '\n';
+        file << "ShutdownGame:\n" << std::flush;
+        while (auto event = events.pop()) {
+            const bool is_last = registry.get_key(event->event_type) == "EVT_GAME_EXIT";
+            handler.handle(*std::move(event));
+            if (is_last) break;
+        }
+    }
+    state.SetItemsProcessed(state.iterations() * lines.size());
+}
+BENCHMARK(log_file_to_plugin)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace
 }  // namespace qv

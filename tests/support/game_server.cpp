@@ -279,6 +279,18 @@ void GameServer::log_userinfo_changed(int slot) {
                          team_number(player.team)));
 }
 
+void GameServer::log_connection(int slot) {
+    const GamePlayer& player = players_.at(slot);
+    log_line(fmt::format("ClientConnect: {}", slot));
+    log_line(fmt::format("ClientUserinfo: {} \\ip\\{}:27960\\name\\{}\\gear\\{}\\cl_guid\\{}", slot,
+                         player.ip, player.name, player.gear, player.guid));
+    log_userinfo_changed(slot);
+    if (!player.auth.empty()) {
+        log_line(fmt::format("AccountValidated: {} - {} - {} - 6", slot, player.name, player.auth));
+    }
+    log_line(fmt::format("ClientBegin: {}", slot));
+}
+
 void GameServer::load_map(std::string map) {
     if (cvars_.contains("mapname")) {
         log_line("ShutdownGame:");
@@ -289,10 +301,10 @@ void GameServer::load_map(std::string map) {
     std::string settings;
     for (const auto& [name, value] : cvars_) settings += fmt::format("\\{}\\{}", name, value);
     log_line("InitGame: " + settings);
+    // Everybody connects anew.
     for (auto& [slot, player] : players_) {
         player.score = 0;
-        log_userinfo_changed(slot);
-        log_line(fmt::format("ClientBegin: {}", slot));
+        log_connection(slot);
     }
 }
 
@@ -312,15 +324,8 @@ void GameServer::join(int slot, GamePlayer player) {
     if (player.guid.empty()) player.guid = fmt::format("{:032X}", 0xC0FFEE00 + slot);
     if (player.ip.empty()) player.ip = fmt::format("10.0.0.{}", slot + 1);
     std::lock_guard lock(mutex_);
-    players_.insert_or_assign(slot, player);
-    log_line(fmt::format("ClientConnect: {}", slot));
-    log_line(fmt::format("ClientUserinfo: {} \\ip\\{}:27960\\name\\{}\\gear\\{}\\cl_guid\\{}", slot,
-                         player.ip, player.name, player.gear, player.guid));
-    log_userinfo_changed(slot);
-    if (!player.auth.empty()) {
-        log_line(fmt::format("AccountValidated: {} - {} - {} - 6", slot, player.name, player.auth));
-    }
-    log_line(fmt::format("ClientBegin: {}", slot));
+    players_.insert_or_assign(slot, std::move(player));
+    log_connection(slot);
 }
 
 void GameServer::leave(int slot) {

@@ -141,6 +141,7 @@ private:
     GamePlayer* find(int slot);
     void with_player(int slot, const std::function<void(GamePlayer&)>& act);
     void remove(int slot);
+    void log_connection(int slot);
     void log_userinfo_changed(int slot);
     void log_line(std::string_view line);
     void load_map(std::string map);

@@ -129,7 +129,7 @@ Shape shape_of_list(Shape::Form form) {
 }
 
 template <class T, class... F>
-std::vector<Member> members(const std::tuple<F...>& fields) {
+std::vector<Member> members(const FieldList<F...>& fields) {
     const T sample{};
     const auto place = [](const auto& part) { return reinterpret_cast<std::uintptr_t>(&part); };
     const auto member = [&]<class R, class M>(const Field<R, M>& field) {
@@ -138,7 +138,7 @@ std::vector<Member> members(const std::tuple<F...>& fields) {
                       field.omits_absent, field.is_secret,
                       field.is_written,   field.is_object};
     };
-    return std::apply([&](const auto&... field) { return std::vector{member(field)...}; }, fields);
+    return fields.apply([&](const auto&... field) { return std::vector{member(field)...}; });
 }
 
 template <class T, class R, class... M>

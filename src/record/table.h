@@ -5,6 +5,7 @@
 #include <optional>
 #include <string_view>
 #include <tuple>
+#include <utility>
 
 // A record is a plain struct that describes itself once:
 //
@@ -26,6 +27,30 @@
 // array form uses. A std::optional field is absent when its key is missing or null. A record can be
 // made without arguments, and does not contain itself.
 namespace qv::record {
+
+// Values of different types in a row. Does what records need of std::tuple, which takes the
+// compiler a second for every file that sees the records of this system.
+template <std::size_t, class F>
+struct Place {
+    F value;
+};
+template <class Order, class... F>
+struct Places;
+template <std::size_t... I, class... F>
+struct Places<std::index_sequence<I...>, F...> : Place<I, F>... {
+    // Calls the function once, with all values.
+    template <class Use>
+    constexpr decltype(auto) apply(Use&& use) const {
+        return use(static_cast<const Place<I, F>&>(*this).value...);
+    }
+};
+template <class... F>
+using FieldList = Places<std::index_sequence_for<F...>, F...>;
+
+template <class... F>
+constexpr FieldList<F...> field_list(F... values) {
+    return {{values}...};
+}
 
 template <class R, class M>
 struct Field {
@@ -65,12 +90,12 @@ constexpr Field<R, M> field(std::string_view key, M R::*member) {
 template <class R, class... M>
 struct Table {
     std::string_view name;  // as error messages name the record
-    std::tuple<Field<R, M>...> fields;
+    FieldList<Field<R, M>...> fields;
 };
 
 template <class R, class... M>
 constexpr Table<R, M...> table(std::string_view name, Field<R, M>... fields) {
-    return {name, {fields...}};
+    return {name, field_list(fields...)};
 }
 
 // A tagged union is a std::variant that describes itself in the same way. It travels as an object
@@ -97,12 +122,12 @@ constexpr Table<R, M...> table(std::string_view name, Field<R, M>... fields) {
 template <class T, class... F>
 struct Kind {
     std::string_view name;
-    std::tuple<F...> fields;
+    FieldList<F...> fields;
 };
 
 template <class T, class... F>
 constexpr Kind<T, F...> kind(std::string_view name, F... fields) {
-    return {name, {fields...}};
+    return {name, field_list(fields...)};
 }
 
 template <class... K>

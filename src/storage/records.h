@@ -1,7 +1,6 @@
 #pragma once
 
 #include <string_view>
-#include <tuple>
 
 #include "core/storage.h"
 #include "storage/sql/columns.h"
@@ -13,7 +12,7 @@ template <>
 struct Stored<Client> {
     static constexpr auto fields() {
         using record::field;
-        return std::tuple(
+        return record::field_list(
             field("id", &Client::id), field("guid", &Client::guid), field("pbid", &Client::pbid),
             field("name", &Client::name), field("ip", &Client::ip),
             field("greeting", &Client::greeting), field("login", &Client::login),

@@ -47,7 +47,7 @@ Columns columns_of(const T& record, std::initializer_list<std::string_view> with
         if (std::ranges::find(without, field.key) != without.end()) return;
         columns.push_back({column_name(field.key), record.*field.member});
     };
-    std::apply([&](const auto&... field) { (add(field), ...); }, Stored<T>::fields());
+    Stored<T>::fields().apply([&](const auto&... field) { (add(field), ...); });
     return columns;
 }
 
@@ -59,7 +59,7 @@ std::string select(std::string_view rest) {
         const auto add = [&](const auto& field) {
             text.append(column_name(field.key)).append(", ");
         };
-        std::apply([&](const auto&... field) { (add(field), ...); }, Stored<T>::fields());
+        Stored<T>::fields().apply([&](const auto&... field) { (add(field), ...); });
         text.resize(text.size() - 2);
         return text.append(" FROM ").append(table_of<T>).append(" ");
     }();

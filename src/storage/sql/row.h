@@ -76,7 +76,7 @@ T read_record(Statement& row) {
     const auto read = [&](const auto&... field) {
         (read_column(row, column++, record.*field.member), ...);
     };
-    std::apply(read, Stored<T>::fields());
+    Stored<T>::fields().apply(read);
     return record;
 }
 

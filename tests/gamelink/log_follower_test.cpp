@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/error.h"
+#include "base/guarded.h"
 #include "support/temp_folder.h"
 
 namespace qv {
@@ -76,6 +77,40 @@ TEST_F(LogFollower, StartsOverAfterATruncation) {
     EXPECT_THAT(lines(), ElementsAre("one"));
     replace("two\n");
     EXPECT_THAT(lines(), ElementsAre("two"));
+}
+
+TEST_F(LogFollower, MissesAndRepeatsNothingWhileTheLogIsWrittenAndRotated) {
+    append("0\n");
+    tailer.start();
+    Guarded<std::vector<std::string>> seen;
+    const std::jthread reader([&](const std::stop_token& stop) {
+        while (auto line = tailer.next_line(stop)) {
+            seen.change([&](auto& all) { all.push_back(*std::move(line)); });
+        }
+    });
+    std::vector<std::string> written;
+    const auto all_is_read = [&] {
+        const auto deadline = std::chrono::steady_clock::now() + 20s;
+        while (seen.get() != written && std::chrono::steady_clock::now() < deadline) {
+            std::this_thread::sleep_for(1ms);
+        }
+        return seen.get() == written;
+    };
+    for (int turn = 0; turn < 300; ++turn) {
+        const std::string line = "say: 3 Rico: " + std::to_string(turn);
+        written.push_back(line + "\uFFFD!");
+        append(line);
+        if (turn % 3 == 0) std::this_thread::sleep_for(1ms);  // read while it is half written
+        append("\xff!\n");
+        if (turn % 50 == 20) fs::rename(log, folder / ("games.log." + std::to_string(turn)));
+        if (turn % 50 == 40) {
+            ASSERT_TRUE(all_is_read());
+            replace("short\n");
+            written.push_back("short");
+            ASSERT_TRUE(all_is_read());
+        }
+    }
+    EXPECT_TRUE(all_is_read()) << testing::PrintToString(seen.get());
 }
 
 TEST_F(LogFollower, RepairsInvalidBytesAndSkipsEndlessLines) {

@@ -53,14 +53,15 @@ private:
     friend class Reader;
     using Kind = Found::Kind;
 
-    // Names the part that is read as long as it lives.
+    // Names the part that is read as long as it lives. What lies in a secret is secret too.
     class Below {
     public:
         Below(Input& in, std::string_view key, bool is_secret = false)
-            : in_(in), step_{in.trail, key, 0, false, is_secret} {
+            : in_(in), step_{in.trail, key, 0, false, is_secret || lies_in_secret()} {
             in_.trail = &step_;
         }
-        Below(Input& in, std::size_t index) : in_(in), step_{in.trail, {}, index, true} {
+        Below(Input& in, std::size_t index)
+            : in_(in), step_{in.trail, {}, index, true, lies_in_secret()} {
             in_.trail = &step_;
         }
         ~Below() { in_.trail = step_.before; }
@@ -68,6 +69,8 @@ private:
         Below& operator=(const Below&) = delete;
 
     private:
+        bool lies_in_secret() const { return in_.trail && in_.trail->is_secret; }
+
         Input& in_;
         Step step_;
     };

@@ -20,14 +20,14 @@ struct ProcessResult {
 };
 
 struct ProcessOptions {
-    std::string input;
-    std::filesystem::path directory;       // empty: the caller's
-    std::vector<std::string> environment;  // added "NAME=value" entries
+    std::string input = {};
+    std::filesystem::path directory = {};       // empty: the caller's
+    std::vector<std::string> environment = {};  // added "NAME=value" entries
     std::chrono::milliseconds timeout = std::chrono::seconds(60);
     std::size_t output_limit = 16 * 1024 * 1024;  // for output and errors each; the rest is dropped
     // Called with each piece of output as it arrives, from the calling thread.
-    std::function<void(std::string_view)> on_output;
-    std::stop_token stop;  // a request ends the process like the time-out does
+    std::function<void(std::string_view)> on_output = {};
+    std::stop_token stop = {};  // a request ends the process like the time-out does
 };
 
 // Runs a program with its arguments as they are (no shell), waits for it and returns what it

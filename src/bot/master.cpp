@@ -1,11 +1,30 @@
 #include "bot/master.h"
 
-#include "base/error.h"
+#include "base/broadcast.h"
+#include "base/interrupt.h"
+#include "base/log.h"
+#include "bot/web_interface.h"
+#include "config/config.h"
+#include "storage/create_storage.h"
 
 namespace qv {
 
-void run_master(const QuorvaneConfig&, const std::string&) {
-    throw Error("This build has no master yet");
+void run_master(const QuorvaneConfig& config, const std::string& config_path) {
+    log::info("Starting in MASTER mode");
+    const auto storage = create_storage(config.quorvane.database);
+    log::info("Database connected");
+
+    Broadcast<Event> live_events(256);
+    std::jthread web;
+    if (config.web.enabled) {
+        web = start_web_interface({.config = config,
+                                   .config_path = config_path,
+                                   .storage = *storage,
+                                   .live_events = live_events});
+    }
+    log::info("Master server running. Press Ctrl+C to stop.");
+    wait_for_interrupt();
+    log::info("Master server shutdown complete");
 }
 
 }  // namespace qv

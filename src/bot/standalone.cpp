@@ -1,11 +1,49 @@
 #include "bot/standalone.h"
 
-#include "base/error.h"
+#include "base/broadcast.h"
+#include "base/log.h"
+#include "base/restart.h"
+#include "bot/bot.h"
+#include "bot/web_interface.h"
+#include "storage/create_storage.h"
 
 namespace qv {
+namespace {
 
-void run_standalone(const QuorvaneConfig&, const std::string&) {
-    throw Error("This build has no standalone bot yet");
+RconClient connect_rcon(const ServerSection& server) {
+    const SocketAddress address = resolve_host_port(server.rcon_ip.value_or(server.public_ip),
+                                                    server.rcon_port.value_or(server.port));
+    log::info("RCON client configured", {{"addr", address.text()}});
+    return RconClient(address, server.rcon_password);
+}
+
+// Returns whether the bot is to start anew.
+bool run_bot(const QuorvaneConfig& config, const std::string& config_path) {
+    const RconClient rcon = connect_rcon(config.server);
+    const auto storage = create_storage(config.quorvane.database);
+    log::info("Database connected");
+
+    Bot bot(config, config_path, rcon, *storage, standalone_wording);
+    Broadcast<Event> live_events(256);
+    std::jthread web;
+    if (config.web.enabled) {
+        web = start_web_interface({.config = config,
+                                   .config_path = config_path,
+                                   .storage = *storage,
+                                   .live_events = live_events,
+                                   .bot = &bot.context()});
+    }
+    bot.run([&](const Event& event) { live_events.send(event); });
+    return bot.restart_is_wanted();
+}
+
+}  // namespace
+
+void run_standalone(const QuorvaneConfig& config, const std::string& config_path) {
+    log::info("Starting in STANDALONE mode");
+    const bool start_anew = run_bot(config, config_path);
+    log::info("Quorvane shutdown complete");
+    if (start_anew) restart_process();
 }
 
 }  // namespace qv

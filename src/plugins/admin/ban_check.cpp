@@ -33,7 +33,7 @@ std::vector<Penalty> active_bans(Storage& storage, std::int64_t client_id) {
 }
 
 std::string ban_text(const Penalty& ban) {
-    const std::string_view reason = ban.reason.empty() ? "no reason given" : ban.reason;
+    const std::string reason = ban.reason.empty() ? "no reason given" : ban.reason;
     if (!ban.time_expire) return fmt::format("{} (for good)", reason);
     return fmt::format("{} (until {})", reason, minute_text(*ban.time_expire));
 }

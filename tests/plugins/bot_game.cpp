@@ -1,0 +1,106 @@
+#include "plugins/bot_game.h"
+
+#include <utility>
+
+#include "base/file.h"
+#include "base/text.h"
+#include "core/level.h"
+#include "plugins/all_plugins.h"
+#include "storage/create_storage.h"
+
+namespace qv::test {
+
+using namespace std::chrono_literals;
+
+constexpr std::string_view mark = "echo mark ";
+
+BotGame::BotGame(const std::vector<PluginConfig>& settings)
+    : rcon(server.address(), server.password(), 50ms),
+      parser(rcon, events),
+      state(std::string(parser.game_name())),
+      storage(create_storage("sqlite://:memory:")),
+      bot{.rcon = rcon,
+          .storage = *storage,
+          .game = state,
+          .event_registry = events,
+          .parser = parser,
+          .clients = clients,
+          .publish =
+              [this](Event event) {
+                  queue_.push_back(std::move(event));
+                  return true;
+              }},
+      handler_(bot, plugins, [this](const Event& event) { forwarded.push_back(event); }) {
+    for (auto& plugin : make_plugins()) plugins.register_plugin(std::move(plugin));
+    plugins.startup_all(settings);
+}
+
+Commands BotGame::play(const std::function<void(GameServer&)>& action) {
+    action(server);
+    return catch_up();
+}
+
+Commands BotGame::happen(Event event) {
+    queue_.push_back(std::move(event));
+    return catch_up();
+}
+
+Commands BotGame::join(int slot, const char* name, std::uint32_t level) {
+    return join(slot, GamePlayer{.name = name}, level);
+}
+
+Commands BotGame::join(int slot, GamePlayer player, std::uint32_t level) {
+    if (player.guid.empty()) player.guid = "GUID-" + player.name;
+    if (level > 0) {
+        const std::optional<Client> stored = storage->get_client_by_guid(player.guid);
+        Client known = stored.value_or(Client(player.guid, player.name));
+        known.group_bits = bits_of_level(level);
+        storage->save_client(known);
+    }
+    return play([&](GameServer& game) { game.join(slot, std::move(player)); });
+}
+
+Commands BotGame::leave(int slot) {
+    return play([&](GameServer& game) { game.leave(slot); });
+}
+
+Commands BotGame::say(int slot, std::string_view text) {
+    return play([&](GameServer& game) { game.say(slot, text); });
+}
+
+Client BotGame::player(int slot) const {
+    return clients.get_by_cid(std::to_string(slot)).value_or(Client());
+}
+
+Commands BotGame::catch_up() {
+    for (read_log(); !queue_.empty(); read_log()) {
+        const Event next = std::move(queue_.front());
+        queue_.pop_front();
+        handler_.handle(next);
+        wait_for_server();
+    }
+    Commands commands = server.commands();
+    commands.erase(commands.begin(),
+                   commands.begin() + static_cast<std::ptrdiff_t>(seen_commands_));
+    seen_commands_ += commands.size();
+    std::erase_if(commands, [](const std::string& text) { return text.starts_with(mark); });
+    return commands;
+}
+
+void BotGame::read_log() {
+    const std::string log = read_file(server.log_path());
+    for (const std::string_view line : lines(std::string_view(log).substr(read_log_bytes_))) {
+        ParsedAction action = parser.parse_line({std::string(line), {}, std::string(line)});
+        if (auto* event = std::get_if<Event>(&action)) queue_.push_back(std::move(*event));
+    }
+    read_log_bytes_ = log.size();
+}
+
+// The server takes commands in order: when it knows this one, it has obeyed all before.
+void BotGame::wait_for_server() {
+    const std::string command = std::string(mark) + std::to_string(++marks_);
+    RconClient(server.address(), server.password(), 1ms).send(command);
+    server.wait_for(command);
+}
+
+}  // namespace qv::test

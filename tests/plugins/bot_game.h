@@ -1,0 +1,72 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "bot/event_handler.h"
+#include "core/bot_context.h"
+#include "parsers/urbanterror/urban_terror_parser.h"
+#include "plugins/registry.h"
+#include "support/game_server.h"
+
+namespace qv::test {
+
+// What the bot sent to the game server, in order.
+using Commands = std::vector<std::string>;
+
+// A bot with all its plugins on the simulated game server, and a store in memory. The bot follows
+// the game in step with the test: each call returns when everything that follows from it has been
+// done, what the game answers to the bot's commands included.
+//
+//     BotGame game;
+//     game.join(3, "Rico", level::moderator);
+//     EXPECT_THAT(game.say(3, "!slap 4"), ElementsAre("slap 4", "tell 3 ^7Slapped ^3Ana"));
+//     EXPECT_THAT(game.play([](GameServer& server) { server.start_round(); }), ...);
+class BotGame {
+public:
+    explicit BotGame(const std::vector<PluginConfig>& settings = {});
+
+    Commands play(const std::function<void(GameServer&)>& action);
+    // For an event that comes from no log line.
+    Commands happen(Event event);
+
+    // The player is known by his name and comes back under the same GUID, unless he is given one. A
+    // level is stored for him first.
+    Commands join(int slot, const char* name, std::uint32_t level = 0);
+    Commands join(int slot, GamePlayer player, std::uint32_t level = 0);
+    Commands leave(int slot);
+    Commands say(int slot, std::string_view text);
+
+    // The player as the bot sees him; nobody's record when the slot is empty.
+    Client player(int slot) const;
+
+    GameServer server;
+    RconClient rcon;
+    EventRegistry events;
+    UrbanTerrorParser parser;
+    GameState state;
+    Clients clients;
+    std::unique_ptr<Storage> storage;
+    BotContext bot;
+    PluginRegistry plugins;
+    std::vector<Event> forwarded;  // what the bot passed on
+
+private:
+    void read_log();
+    Commands catch_up();
+    void wait_for_server();
+
+    std::deque<Event> queue_;
+    EventHandler handler_;
+    std::size_t read_log_bytes_ = 0;
+    std::size_t seen_commands_ = 0;
+    int marks_ = 0;
+};
+
+}  // namespace qv::test

@@ -1,0 +1,410 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+
+#include "base/build_id.h"
+#include "base/text.h"
+#include "core/level.h"
+#include "plugins/bot_game.h"
+#include "plugins/colors.h"
+#include "plugins/commands/command.h"
+
+namespace qv {
+namespace {
+
+using test::BotGame;
+using test::Commands;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StartsWith;
+
+const std::string refused = "tell 0 ^7You do not have permission to use this command";
+
+// Everybody in these tests: the caller in slot 0, two players with similar names, an admin.
+struct ChatCommands : testing::Test {
+    ChatCommands() {
+        game.join(0, "Caller", level::user);
+        game.join(1, {.name = "^1Ri^7co", .ip = "10.0.0.7", .team = Team::Red, .auth = "rico"});
+        game.join(2, {.name = "Ana", .team = Team::Blue});
+        game.join(3, {.name = "Anabel", .team = Team::Blue});
+        game.join(4, "Chief", level::senior_admin);
+    }
+
+    void give_caller(std::uint32_t level) {
+        game.clients.update("0", [&](Client& client) { client.group_bits = bits_of_level(level); });
+    }
+    Commands say_as(std::uint32_t level, std::string_view line) {
+        give_caller(level);
+        return game.say(0, line);
+    }
+    BotGame game{{{.name = "admin",
+                   .settings = Json{{"spam_messages", {{"ts", "^2Join our voice server"}}}}}}};
+};
+
+TEST_F(ChatCommands, SendWhatTheyPromise) {
+    struct Case {
+        std::uint32_t level;
+        const char* line;
+        Commands commands;
+    };
+    using namespace level;
+    const Case cases[] = {
+        // who is meant
+        {moderator, "!slap 1", {"slap 1", "tell 0 ^7Slapped ^3^1Ri^7co"}},
+        {moderator, "!SLAP RICO", {"slap 1", "tell 0 ^7Slapped ^3^1Ri^7co"}},
+        {moderator, "!slap ana", {"slap 2", "tell 0 ^7Slapped ^3Ana"}},
+        {moderator, "!slap nab", {"slap 3", "tell 0 ^7Slapped ^3Anabel"}},
+        {moderator,
+         "!slap an",
+         {"tell 0 ^7Multiple matches for ^3an^7. Be more specific.",
+          "tell 0 ^7[^22^7] Ana^7, ^7[^23^7] Anabel^7"}},
+        {moderator, "!slap zoe", {"tell 0 ^7No player found matching ^3zoe"}},
+        {moderator, "!slap 9", {"tell 0 ^7No player found matching ^39"}},
+        {moderator, "!slap", {"tell 0 Usage: !slap <player>"}},
+        {moderator, "!slap chief", {"tell 0 ^3Chief ^7has a higher level than you"}},
+        // where the answer goes
+        {moderator, "@slap 1", {"slap 1", "say ^7Slapped ^3^1Ri^7co"}},
+        {moderator, "&slap 1", {"slap 1", "bigtext \"^7Slapped ^3^1Ri^7co\""}},
+        {guest, "!slap 1", {refused}},
+        {super_admin, "!nosuchthing", {}},
+        {super_admin, "slap 1", {}},
+        {super_admin, "!", {}},
+        {super_admin, "", {}},
+        // information
+        {guest,
+         "!qv",
+         {"tell 0 ^7Quorvane ^2" + std::string(version()) + " ^7(build " +
+          std::string(build_hash()) + ")"}},
+        {guest, "!leveltest", {"tell 0 ^3Caller ^7is Guest (level ^20^7)"}},
+        {guest, "!leveltest chief", {"tell 0 ^3Chief ^7is Full Admin (level ^260^7)"}},
+        {user, "!regulars", {"tell 0 ^7Regulars: ^7[^24^7] Chief^7"}},
+        {moderator,
+         "!admins",
+         {"tell 0 ^7Admins: ^7[^20^7] Caller^7 (^220^7), "
+          "^7[^24^7] Chief^7 (^260^7)"}},
+        {moderator, "!find nab", {"tell 0 ^7[^23^7] Anabel^7"}},
+        {moderator, "!seen ana", {"tell 0 ^3Ana ^7is here now"}},
+        {moderator,
+         "!ident rico",
+         {"tell 0 ^3^1Ri^7co^7: account rico, playing as rico, "
+          "address 10.0.0.7"}},
+        {moderator, "!warntest too loud", {"tell 0 ^1WARNING: ^7too loud"}},
+        {moderator, "!poke ana", {"tell 2 ^3Caller ^7pokes you: wake up!", "tell 0 ^7Poked ^3Ana"}},
+        {admin, "!spams", {"tell 0 ^7Messages: ^3ts"}},
+        {admin, "!spam ts", {"say ^2Join our voice server"}},
+        {senior_admin, "!say hello  all", {"say hello  all"}},
+        {senior_admin, "!scream hello", {"bigtext \"hello\""}},
+        // maps
+        {super_admin,
+         "!maps",
+         {"fdir *.bsp",
+          "tell 0 ^7Maps (^23^7): ut4_abbey ut4_casa "
+          "ut4_turnpike"}},
+        {super_admin,
+         "!map turn",
+         {"fdir *.bsp", "say ^7Changing map to ^2ut4_turnpike^7...", "map ut4_turnpike"}},
+        {super_admin,
+         "!map ut4_",
+         {"fdir *.bsp", "tell 0 ^7Multiple matches for ^3ut4_^7. Be more specific.",
+          "tell 0 ut4_abbey, ut4_casa, ut4_turnpike"}},
+        {super_admin,
+         "!map casa;quit",
+         {"fdir *.bsp", "tell 0 ^7No map found matching ^3casa;quit"}},
+        {senior_admin,
+         "!setnextmap abbey",
+         {"fdir *.bsp", "set g_nextmap \"ut4_abbey\"", "tell 0 ^7Next map set to ^2ut4_abbey"}},
+        {super_admin, "!nextmap", {"g_nextmap", "tell 0 ^7Next map: ^2ut4_abbey"}},
+        {super_admin, "!maprotate", {"cyclemap"}},
+        // the match
+        {moderator,
+         "!swap rico ana",
+         {"forceteam 1 blue", "forceteam 2 red", "tell 0 ^7Swapped ^3^1Ri^7co ^7and ^3Ana"}},
+        {moderator, "!swap rico anabel", {"tell 0 ^7They are not in two different teams"}},
+        {moderator,
+         "!force ana spec",
+         {"forceteam 2 spectator",
+          "tell 0 ^7Moved ^3Ana ^7to "
+          "spectator"}},
+        {moderator, "!force ana nowhere", {"tell 0 Usage: !force <player> <red|blue|spec|free>"}},
+        {moderator, "!nuke ana", {"nuke 2", "tell 0 ^7Nuked ^3Ana"}},
+        {admin, "!shuffleteams", {"shuffleteams", "tell 0 ^7Teams shuffled"}},
+        {senior_admin, "!gear FLMN", {"g_gear FLMN", "tell 0 ^7Allowed gear set to ^2FLMN"}},
+        {senior_admin, "!gear F;quit", {"tell 0 Usage: !gear <gear_string>"}},
+        {admin,
+         "!muteall",
+         {"mute 1 3600", "mute 2 3600", "mute 3 3600",
+          "tell 0 ^7Everyone below moderator is muted"}},
+        {admin,
+         "!muteall",
+         {"unmute 1", "unmute 2", "unmute 3", "tell 0 ^7Everyone may speak again"}},
+        // what the process does for them
+        {super_admin, "!die", {"tell 0 ^7Shutting down", "tell 0 ^7This bot cannot do that"}},
+        // as another player
+        {super_admin, "!runas chief slap rico", {"slap 1", "tell 0 ^7Slapped ^3^1Ri^7co"}},
+        {super_admin, "!runas ana !slap rico", {refused}},
+        {super_admin, "!runas ana stats", {"tell 0 ^7Cannot run ^3stats ^7as another player"}},
+    };
+    for (const Case& c : cases) {
+        EXPECT_EQ(say_as(c.level, c.line), c.commands) << c.level << " " << c.line;
+    }
+}
+
+TEST_F(ChatCommands, HelpListsExactlyWhatALevelMayUse) {
+    for (const std::uint32_t level : {0u, 1u, 2u, 20u, 40u, 60u, 80u, 100u}) {
+        Commands expected;
+        for (const Command& command : all_commands()) {
+            if (command.level <= level) expected.push_back("!" + std::string(command.name()));
+        }
+        Commands listed;
+        for (const std::string& line : say_as(level, "!help")) {
+            EXPECT_LE(line.size(), 130u);
+            const std::string plain = strip_colors(line);
+            for (const std::string_view word : words(plain)) {
+                if (word.starts_with('!')) listed.emplace_back(word);
+            }
+        }
+        EXPECT_EQ(listed, expected) << level;
+    }
+}
+
+TEST_F(ChatCommands, RecordWhatTheyDoToPlayers) {
+    using namespace std::chrono_literals;
+    struct Case {
+        const char* line;
+        Commands commands;
+        Penalty penalty;
+        std::optional<std::chrono::seconds> lasts = {};
+    };
+    const auto penalty = [](PenaltyType type, std::string reason,
+                            std::optional<std::int64_t> duration = {}) {
+        Penalty result;
+        result.penalty_type = type;
+        result.reason = std::move(reason);
+        result.duration = duration;
+        return result;
+    };
+    const Case cases[] = {
+        {"!warn ana camping",
+         {"tell 2 ^1WARNING: ^7camping", "tell 0 ^7Warned ^3Ana^7: camping"},
+         penalty(PenaltyType::Warning, "camping")},
+        {"!notice ana shares her account",
+         {"tell 0 ^7Noted about ^3Ana^7: shares her account"},
+         penalty(PenaltyType::Notice, "shares her account")},
+        {"!mute ana 30",
+         {"mute 2 30", "tell 0 ^7Muted ^3Ana ^7for ^230s"},
+         penalty(PenaltyType::Mute, "Muted by an admin", 30),
+         30s},
+        {"!kick ana",
+         {"clientkick 2", "tell 0 ^7Kicked ^3Ana^7: Kicked by an admin"},
+         penalty(PenaltyType::Kick, "Kicked by an admin")},
+        {"!spank ana rude",
+         {"say ^3Ana ^7was spanked: rude", "clientkick 2", "tell 0 ^7Spanked ^3Ana^7: rude"},
+         penalty(PenaltyType::Kick, "rude")},
+        {"!tempban ana 2h wallhack",
+         {"clientkick 2", "tell 0 ^7Banned ^3Ana ^7for ^22h^7: wallhack"},
+         penalty(PenaltyType::TempBan, "wallhack", 120),
+         2h},
+        {"!tempban ana rude",
+         {"clientkick 2", "tell 0 ^7Banned ^3Ana ^7for ^21h^7: rude"},
+         penalty(PenaltyType::TempBan, "rude", 60),
+         1h},
+        {"!ban ana cheating",
+         {"banclient 2", "tell 0 ^7Banned ^3Ana^7: cheating"},
+         penalty(PenaltyType::Ban, "cheating")},
+    };
+    for (const Case& c : cases) {
+        game.join(2, {.name = "Ana", .guid = std::string("GUID of ") + c.line});
+        const std::int64_t ana = game.player(2).id;
+        EXPECT_EQ(say_as(level::super_admin, c.line), c.commands) << c.line;
+        const std::vector<Penalty> stored = game.storage->get_penalties(ana, std::nullopt);
+        ASSERT_EQ(stored.size(), 1u) << c.line;
+        const Penalty& latest = stored.front();
+        EXPECT_EQ(latest.penalty_type, c.penalty.penalty_type) << c.line;
+        EXPECT_EQ(latest.reason, c.penalty.reason) << c.line;
+        EXPECT_EQ(latest.duration, c.penalty.duration) << c.line;
+        EXPECT_EQ(latest.admin_id, game.player(0).id) << c.line;
+        EXPECT_FALSE(latest.inactive) << c.line;
+        ASSERT_EQ(latest.time_expire.has_value(), c.lasts.has_value()) << c.line;
+        if (c.lasts) {
+            EXPECT_NEAR((*latest.time_expire - now()) / 1s, *c.lasts / 1s, 5) << c.line;
+        }
+    }
+}
+
+TEST_F(ChatCommands, AnnounceWarningsKicksAndBansAsEvents) {
+    say_as(level::super_admin, "!warn ana camping");
+    say_as(level::super_admin, "!ban ana cheating");
+    std::vector<std::string> seen;
+    for (const Event& event : game.forwarded) {
+        if (event.client_id == 2 && event.text()) {
+            seen.push_back(std::string(game.events.get_key(event.event_type)) + " " +
+                           *event.text());
+        }
+    }
+    EXPECT_THAT(seen,
+                testing::IsSupersetOf({"EVT_CLIENT_WARN camping", "EVT_CLIENT_BAN cheating"}));
+}
+
+TEST_F(ChatCommands, CountAndLiftWarnings) {
+    give_caller(level::moderator);
+    for (const char* reason : {"one", "two", "three"})
+        game.say(0, "!warn ana " + std::string(reason));
+    EXPECT_THAT(game.say(0, "!warninfo ana"),
+                ElementsAre("tell 0 ^3Ana ^7has ^23 ^7active warning(s)"));
+    game.say(0, "!warnremove ana");
+    EXPECT_THAT(game.say(0, "!warns ana"),
+                ElementsAre("tell 0 ^3Ana ^7has ^22 ^7warning(s):", HasSubstr("UTC: two"),
+                            HasSubstr("UTC: one")));
+    EXPECT_THAT(game.say(0, "!clear ana"),
+                ElementsAre("tell 0 ^7Cleared ^22 ^7warning(s) of ^3Ana"));
+    EXPECT_THAT(game.say(0, "!warns ana"), ElementsAre("tell 0 ^3Ana ^7has no warnings"));
+}
+
+TEST_F(ChatCommands, SpareAdminsWhenTheyActOnEveryone) {
+    EXPECT_THAT(say_as(level::senior_admin, "!kickall"),
+                ElementsAre("clientkick 1", "clientkick 2", "clientkick 3",
+                            "tell 0 ^7Kicked ^23 ^7player(s)"));
+    for (const int slot : {1, 2, 3}) game.join(slot, "Newcomer");
+    EXPECT_THAT(say_as(level::senior_admin, "!banall bots"),
+                ElementsAre("banclient 1", "banclient 2", "banclient 3",
+                            "tell 0 ^7Banned ^23 ^7player(s)"));
+}
+
+TEST_F(ChatCommands, ForceTheVoteThatIsRunning) {
+    struct Case {
+        const char* vote;
+        Commands commands;
+    };
+    const Case cases[] = {
+        {"map ut4_casa", {"veto", "map ut4_casa", "tell 0 ^7Passed: ^3map ut4_casa"}},
+        {"nextmap ut4_casa",
+         {"veto", "set g_nextmap \"ut4_casa\"", "tell 0 ^7Passed: ^3nextmap ut4_casa"}},
+        {"cyclemap", {"veto", "cyclemap", "tell 0 ^7Passed: ^3cyclemap"}},
+        {"kick 2", {"veto", "clientkick 2", "tell 0 ^7Passed: ^3kick 2"}},
+        {"kick 4", {"veto", "tell 0 ^3Chief ^7has a higher level than you"}},
+        {"map ut4_casa;quit",
+         {"veto", "tell 0 ^7The vote is cancelled: ^3map ut4_casa;quit ^7cannot be forced"}},
+        {"g_gravity 1",
+         {"veto", "tell 0 ^7The vote is cancelled: ^3g_gravity 1 ^7cannot be forced"}},
+    };
+    give_caller(level::admin);
+    EXPECT_THAT(game.say(0, "!forcevote yes"), ElementsAre("tell 0 ^7No vote is running"));
+    for (const Case& c : cases) {
+        game.play([&](auto& server) { server.call_vote(3, c.vote); });
+        EXPECT_EQ(game.say(0, "!forcevote yes"), c.commands) << c.vote;
+    }
+    game.play([](auto& server) { server.call_vote(3, "cyclemap"); });
+    EXPECT_THAT(game.say(0, "!forcevote no"), ElementsAre("veto", "tell 0 ^7Vote cancelled"));
+    EXPECT_THAT(game.say(0, "!forcevote yes"), ElementsAre("tell 0 ^7No vote is running"));
+}
+
+// Rights
+
+struct Rights : testing::Test {
+    std::uint32_t stored_level(const std::string& name) {
+        return game.storage->get_client_by_guid("GUID-" + name).value().level();
+    }
+    BotGame game;
+};
+
+TEST_F(Rights, TheFirstWhoAsksOwnsTheServer) {
+    game.join(0, "First");
+    game.join(1, "Second");
+    EXPECT_THAT(game.say(0, "!iamgod"), ElementsAre("tell 0 ^2You are now a Super Admin"));
+    EXPECT_THAT(game.say(1, "!iamgod"),
+                ElementsAre("tell 1 ^7You do not have permission to use this command"));
+    EXPECT_EQ(game.player(0).level(), 100u);
+    EXPECT_EQ(stored_level("First"), 100u);
+    EXPECT_EQ(stored_level("Second"), 0u);
+    EXPECT_THAT(game.say(0, "!iamgod"),
+                ElementsAre("tell 0 ^7You do not have permission to use this command"));
+}
+
+TEST_F(Rights, AreStoredAndHoldAtOnce) {
+    struct Case {
+        const char* line;
+        std::uint32_t level;  // of the player afterwards
+    };
+    game.join(0, "Boss", level::super_admin);
+    game.join(1, "Ana");
+    game.say(1, "!register");
+    EXPECT_EQ(stored_level("Ana"), 1u);
+    for (const Case& c :
+         {Case{"!makereg ana", 2}, Case{"!putgroup ana admin", 40}, Case{"!makereg ana", 40},
+          Case{"!unreg ana", 40}, Case{"!ungroup ana mod", 40}, Case{"!ungroup ana admin", 0},
+          Case{"!putgroup ana Senior Admin", 80}, Case{"!putgroup ana reg", 2},
+          Case{"!putgroup ana superadmin", 2}, Case{"!putgroup ana nonsense", 2},
+          Case{"!unreg ana", 1}}) {
+        game.say(0, c.line);
+        EXPECT_EQ(game.player(1).level(), c.level) << c.line;
+        EXPECT_EQ(stored_level("Ana"), c.level) << c.line;
+    }
+}
+
+TEST_F(Rights, MasksHideALevelAndChangeNone) {
+    game.join(0, "Boss", level::super_admin);
+    game.join(1, "Spy", level::admin);
+    game.say(0, "!mask spy 2");
+    EXPECT_THAT(game.say(0, "!admins"), ElementsAre(HasSubstr("Spy^7 (^22^7)")));
+    game.say(0, "!mask spy 0");
+    EXPECT_THAT(game.say(0, "!admins"), ElementsAre(testing::Not(HasSubstr("Spy"))));
+    EXPECT_THAT(game.say(0, "!mask spy 60"),
+                ElementsAre("tell 0 ^7A mask cannot be above the real level, ^240"));
+    EXPECT_THAT(game.say(1, "!muteall"), Contains("tell 1 ^7Everyone below moderator is muted"));
+    game.say(0, "!unmask spy");
+    EXPECT_THAT(game.say(0, "!admins"), ElementsAre(HasSubstr("Spy^7 (^240^7)")));
+}
+
+// Bans
+
+TEST(Bans, KeepPlayersOutUntilTheyEnd) {
+    BotGame game;
+    game.join(0, "Boss", level::super_admin);
+    game.join(1, "Ana");
+    game.say(0, "!tempban ana 1h wallhack");
+    EXPECT_THAT(
+        game.join(5, {.name = "Innocent", .guid = "GUID-Ana"}),
+        ElementsAre("dumpuser 5",
+                    StartsWith("tell 5 ^1You are banned from this server: ^7wallhack (until 20"),
+                    "clientkick 5"));
+    EXPECT_EQ(game.clients.count(), 1u);
+
+    // The ban is over.
+    Penalty ban = game.storage->get_last_bans(1).at(0);
+    game.storage->disable_all_penalties_of_type(ban.client_id, PenaltyType::TempBan);
+    ban.id = 0;
+    ban.time_expire = now() - std::chrono::seconds(1);
+    game.storage->save_penalty(ban);
+    EXPECT_THAT(game.join(5, "Ana"), ElementsAre("dumpuser 5"));
+}
+
+TEST(Bans, AreLiftedByName) {
+    BotGame game;
+    game.join(0, "Boss", level::super_admin);
+    game.join(1, "Ana");
+    game.join(2, "Anabel");
+    EXPECT_THAT(game.say(0, "!unban an"), ElementsAre("tell 0 ^7Nobody matching ^3an ^7is banned"));
+    game.say(0, "!ban anabel cheating");
+    EXPECT_THAT(game.say(0, "!baninfo anabel"),
+                ElementsAre("tell 0 ^3Anabel^7: cheating (for good)"));
+    EXPECT_THAT(game.say(0, "!lastbans"), ElementsAre(HasSubstr("^3Anabel^7: cheating")));
+    EXPECT_THAT(game.say(0, "!unban an"),
+                ElementsAre("unbanuser Anabel", "tell 0 ^7Unbanned ^3Anabel"));
+    EXPECT_THAT(game.join(2, "Anabel"), ElementsAre("dumpuser 2"));
+}
+
+TEST(Bans, StandWhenTheStoreFails) {
+    BotGame game;
+    game.join(0, "Boss", level::super_admin);
+    game.join(1, "Ana");
+    game.storage->shutdown();
+    EXPECT_THAT(game.say(0, "!ban ana"),
+                ElementsAre("banclient 1", "tell 0 ^1That failed^7; the log of the bot says why"));
+}
+
+}  // namespace
+}  // namespace qv

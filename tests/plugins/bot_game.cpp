@@ -83,7 +83,9 @@ Commands BotGame::catch_up() {
     commands.erase(commands.begin(),
                    commands.begin() + static_cast<std::ptrdiff_t>(seen_commands_));
     seen_commands_ += commands.size();
-    std::erase_if(commands, [](const std::string& text) { return text.starts_with(mark); });
+    std::erase_if(commands, [](const std::string& text) {
+        return text.starts_with(mark) || text.starts_with("dumpuser ");
+    });
     return commands;
 }
 

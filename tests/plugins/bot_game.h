@@ -17,7 +17,7 @@
 
 namespace qv::test {
 
-// What the bot sent to the game server, in order.
+// What the bot sent to the game server, in order, without asking who someone is.
 using Commands = std::vector<std::string>;
 
 // A bot with all its plugins on the simulated game server, and a store in memory. The bot follows

@@ -291,15 +291,15 @@ TEST_F(ChatCommands, ForceTheVoteThatIsRunning) {
         {"g_gravity 1",
          {"veto", "tell 0 ^7The vote is cancelled: ^3g_gravity 1 ^7cannot be forced"}},
     };
-    give_caller(level::admin);
-    EXPECT_THAT(game.say(0, "!forcevote yes"), ElementsAre("tell 0 ^7No vote is running"));
+    EXPECT_THAT(say_as(level::admin, "!forcevote yes"), ElementsAre("tell 0 ^7No vote is running"));
     for (const Case& c : cases) {
         game.play([&](auto& server) { server.call_vote(3, c.vote); });
-        EXPECT_EQ(game.say(0, "!forcevote yes"), c.commands) << c.vote;
+        EXPECT_EQ(say_as(level::admin, "!forcevote yes"), c.commands) << c.vote;
     }
     game.play([](auto& server) { server.call_vote(3, "cyclemap"); });
-    EXPECT_THAT(game.say(0, "!forcevote no"), ElementsAre("veto", "tell 0 ^7Vote cancelled"));
-    EXPECT_THAT(game.say(0, "!forcevote yes"), ElementsAre("tell 0 ^7No vote is running"));
+    EXPECT_THAT(say_as(level::admin, "!forcevote no"),
+                ElementsAre("veto", "tell 0 ^7Vote cancelled"));
+    EXPECT_THAT(say_as(level::admin, "!forcevote yes"), ElementsAre("tell 0 ^7No vote is running"));
 }
 
 // Rights
@@ -368,8 +368,7 @@ TEST(Bans, KeepPlayersOutUntilTheyEnd) {
     game.say(0, "!tempban ana 1h wallhack");
     EXPECT_THAT(
         game.join(5, {.name = "Innocent", .guid = "GUID-Ana"}),
-        ElementsAre("dumpuser 5",
-                    StartsWith("tell 5 ^1You are banned from this server: ^7wallhack (until 20"),
+        ElementsAre(StartsWith("tell 5 ^1You are banned from this server: ^7wallhack (until 20"),
                     "clientkick 5"));
     EXPECT_EQ(game.clients.count(), 1u);
 
@@ -379,7 +378,7 @@ TEST(Bans, KeepPlayersOutUntilTheyEnd) {
     ban.id = 0;
     ban.time_expire = now() - std::chrono::seconds(1);
     game.storage->save_penalty(ban);
-    EXPECT_THAT(game.join(5, "Ana"), ElementsAre("dumpuser 5"));
+    EXPECT_THAT(game.join(5, "Ana"), IsEmpty());
 }
 
 TEST(Bans, AreLiftedByName) {
@@ -394,7 +393,7 @@ TEST(Bans, AreLiftedByName) {
     EXPECT_THAT(game.say(0, "!lastbans"), ElementsAre(HasSubstr("^3Anabel^7: cheating")));
     EXPECT_THAT(game.say(0, "!unban an"),
                 ElementsAre("unbanuser Anabel", "tell 0 ^7Unbanned ^3Anabel"));
-    EXPECT_THAT(game.join(2, "Anabel"), ElementsAre("dumpuser 2"));
+    EXPECT_THAT(game.join(2, "Anabel"), IsEmpty());
 }
 
 TEST(Bans, StandWhenTheStoreFails) {

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "core/bot_context.h"
 
@@ -16,6 +17,13 @@ std::optional<Client> player_in(const BotContext& bot, std::optional<std::int64_
 
 // The recorded name, colour codes included; "Player#3" when nobody is in slot 3.
 std::string player_name(const BotContext& bot, std::int64_t slot);
+
+// The stored player in that slot; 0 when nobody is there or he is not stored.
+std::int64_t database_id(const BotContext& bot, std::int64_t slot);
+
+// Tells a player why he has to go and removes him. Who cannot be told stays.
+void tell_and_kick(const BotContext& bot, std::int64_t slot, std::string_view text,
+                   std::string_view reason);
 
 // Players from that level on are spared by a rule. Real rights count, not the level shown.
 inline bool is_immune(const Client& player, std::uint32_t immune_level) {

@@ -2,7 +2,22 @@
 
 #include "plugins/admin/admin_plugin.h"
 #include "plugins/adv/adv_plugin.h"
+#include "plugins/afk/afk_plugin.h"
+#include "plugins/callvote/callvote_plugin.h"
+#include "plugins/censor/censor_plugin.h"
+#include "plugins/censorurt/censorurt_plugin.h"
+#include "plugins/countryfilter/countryfilter_plugin.h"
+#include "plugins/login/login_plugin.h"
+#include "plugins/makeroom/makeroom_plugin.h"
+#include "plugins/namechecker/namechecker_plugin.h"
+#include "plugins/nickreg/nickreg_plugin.h"
+#include "plugins/pingwatch/pingwatch_plugin.h"
 #include "plugins/poweradminurt/poweradminurt_plugin.h"
+#include "plugins/spamcontrol/spamcontrol_plugin.h"
+#include "plugins/spawnkill/spawnkill_plugin.h"
+#include "plugins/specchecker/specchecker_plugin.h"
+#include "plugins/tk/tk_plugin.h"
+#include "plugins/vpncheck/vpncheck_plugin.h"
 
 namespace qv {
 
@@ -11,7 +26,22 @@ std::vector<std::unique_ptr<BuiltInPlugin>> make_plugins() {
     std::vector<std::unique_ptr<BuiltInPlugin>> plugins;
     plugins.push_back(std::make_unique<AdminPlugin>(commands));
     plugins.push_back(std::make_unique<PowerAdminUrtPlugin>(commands));
+    plugins.push_back(std::make_unique<CensorPlugin>());
+    plugins.push_back(std::make_unique<CensorurtPlugin>());
+    plugins.push_back(std::make_unique<SpamControlPlugin>());
+    plugins.push_back(std::make_unique<TkPlugin>());
+    plugins.push_back(std::make_unique<PingWatchPlugin>());
+    plugins.push_back(std::make_unique<CountryFilterPlugin>());
+    plugins.push_back(std::make_unique<NameCheckerPlugin>());
+    plugins.push_back(std::make_unique<SpecCheckerPlugin>());
     plugins.push_back(std::make_unique<AdvPlugin>());
+    plugins.push_back(std::make_unique<AfkPlugin>());
+    plugins.push_back(std::make_unique<CallvotePlugin>());
+    plugins.push_back(std::make_unique<LoginPlugin>());
+    plugins.push_back(std::make_unique<MakeroomPlugin>());
+    plugins.push_back(std::make_unique<NickregPlugin>());
+    plugins.push_back(std::make_unique<SpawnkillPlugin>());
+    plugins.push_back(std::make_unique<VpncheckPlugin>());
     return plugins;
 }
 

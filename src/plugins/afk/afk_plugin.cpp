@@ -1,0 +1,43 @@
+#include "plugins/afk/afk_plugin.h"
+
+#include "base/log.h"
+
+namespace qv {
+
+AfkPlugin::AfkPlugin()
+    : PluginWith("Idle players",
+                 {.name = "afk", .description = "Detects and handles AFK players"}) {
+    on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY", "EVT_CLIENT_KILL", "EVT_CLIENT_DAMAGE",
+        "EVT_CLIENT_KILL_TEAM", "EVT_CLIENT_DAMAGE_TEAM"},
+       &AfkPlugin::note_activity);
+    on({"EVT_CLIENT_DISCONNECT"}, [this](const Event& event, const BotContext&) {
+        if (event.client_id) last_active_.forget(*event.client_id);
+    });
+    on({"EVT_GAME_ROUND_START"}, &AfkPlugin::remove_idle);
+}
+
+void AfkPlugin::on_startup() {
+    log::info("AFK plugin started", {{"threshold", settings().afk_threshold_secs},
+                                     {"min_players", settings().min_players}});
+}
+
+void AfkPlugin::note_activity(const Event& event, const BotContext& bot) {
+    if (event.client_id) last_active_[visit_in(bot, *event.client_id)] = event.time;
+}
+
+void AfkPlugin::remove_idle(const Event& event, const BotContext& bot) {
+    if (bot.clients.count() < settings().min_players) return;
+    for (const Client& player : bot.clients.get_all()) {
+        const std::int64_t* last = last_active_.find(visit_of(player));
+        // Who has done nothing at all yet may be new here.
+        if (!last || event.time - *last <= settings().afk_threshold_secs) continue;
+        if (settings().move_to_spec) {
+            bot.write("forceteam " + *player.cid + " spectator");
+            bot.message(*player.cid, settings().afk_message);
+        } else {
+            bot.kick(*player.cid, "AFK");
+        }
+    }
+}
+
+}  // namespace qv

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "plugins/built_in_plugin.h"
+#include "plugins/per_player.h"
+
+namespace qv {
+
+struct AfkSettings {
+    std::int64_t afk_threshold_secs = 300;
+    std::uint32_t min_players = 4;
+    bool move_to_spec = true;
+    std::string afk_message = "^7AFK: You have been inactive too long";
+
+    static auto table() {
+        return std::tuple(
+            setting("afk_threshold_secs", &AfkSettings::afk_threshold_secs, "Idle time (seconds)",
+                    "Who neither chats nor hits anybody for longer counts as idle"),
+            setting("min_players", &AfkSettings::min_players, "Players at least",
+                    "With fewer players on the server, everybody may be idle"),
+            setting("move_to_spec", &AfkSettings::move_to_spec, "Move to the spectators",
+                    "When off, idle players are kicked instead"),
+            setting("afk_message", &AfkSettings::afk_message, "Message",
+                    "Told privately to a player who was moved"));
+    }
+};
+
+// Takes players who have stopped playing out of the game, at the start of each round.
+class AfkPlugin : public PluginWith<AfkSettings> {
+public:
+    AfkPlugin();
+    void on_startup() override;
+
+private:
+    void note_activity(const Event& event, const BotContext& bot);
+    void remove_idle(const Event& event, const BotContext& bot);
+
+    PerPlayer<std::int64_t> last_active_;  // UNIX seconds
+};
+
+}  // namespace qv

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "base/pattern.h"
+#include "plugins/built_in_plugin.h"
+#include "plugins/per_player.h"
+
+namespace qv {
+
+struct CensorSettings {
+    std::string warn_message = "Watch your language!";
+    std::uint32_t max_warnings = 3;
+    std::string action = "kick";
+    std::vector<std::string> bad_words;
+    std::vector<std::string> bad_names;
+
+    static auto table() {
+        return std::tuple(
+            setting("warn_message", &CensorSettings::warn_message, "Warning",
+                    "Told privately to a player who uses a bad word"),
+            setting("max_warnings", &CensorSettings::max_warnings, "Offences until the kick",
+                    "The offence with this number gets the player kicked instead of warned"),
+            setting("action", &CensorSettings::action, "Penalty for bad names",
+                    "What happens to a player who takes a bad name")
+                .choices({"kick", "ban"}),
+            setting("bad_words", &CensorSettings::bad_words, "Bad words",
+                    "Regular expressions, in any case, looked for in chat and in new names"),
+            setting("bad_names", &CensorSettings::bad_names, "Bad names",
+                    "Regular expressions, in any case, looked for in new names only"));
+    }
+};
+
+// Warns and then kicks players for bad words, and removes those who take a bad name.
+class CensorPlugin : public PluginWith<CensorSettings> {
+public:
+    CensorPlugin();
+    void on_startup() override;
+
+private:
+    void settings_loaded() override;
+    void check_words(const Event& event, const BotContext& bot);
+    void check_name(const Event& event, const BotContext& bot);
+
+    std::vector<Pattern> bad_words_;
+    std::vector<Pattern> bad_names_;
+    PenaltyType name_action_ = PenaltyType::Kick;
+    PerPlayer<std::uint32_t> offences_;
+};
+
+}  // namespace qv

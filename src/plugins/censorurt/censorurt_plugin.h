@@ -1,0 +1,45 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/pattern.h"
+#include "plugins/built_in_plugin.h"
+
+namespace qv {
+
+struct CensorurtSettings {
+    std::vector<std::string> banned_names = {
+        R"(\bn[i1]gg)", R"(f[a@]gg)", R"(\badolf\b)", R"(\bnazi\b)", R"(\bhitler\b)",
+    };
+    std::string action = "kick";
+
+    static auto table() {
+        return std::tuple(
+            setting("banned_names", &CensorurtSettings::banned_names, "Banned names",
+                    "Regular expressions, in any case, looked for in names without their colours"),
+            setting("action", &CensorurtSettings::action, "Penalty",
+                    "What happens to a player with a banned name")
+                .choices({"kick", "ban"}));
+    }
+};
+
+// Removes players with an offensive name, when they join and when they take it.
+class CensorurtPlugin : public PluginWith<CensorurtSettings> {
+public:
+    CensorurtPlugin();
+    void on_startup() override;
+
+private:
+    void settings_loaded() override;
+    void check_joined(const Event& event, const BotContext& bot);
+    void check_new_name(const Event& event, const BotContext& bot);
+    void check(const BotContext& bot, std::int64_t slot, std::string_view name,
+               std::string_view log_text) const;
+
+    std::vector<Pattern> banned_names_;
+    PenaltyType action_ = PenaltyType::Kick;
+};
+
+}  // namespace qv

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "plugins/built_in_plugin.h"
+
+namespace qv {
+
+struct LoginSettings {
+    std::uint32_t min_level = 20;
+
+    static auto table() {
+        return std::tuple(setting("min_level", &LoginSettings::min_level, "Lowest level",
+                                  "Players from this admin level on are asked to log in"));
+    }
+};
+
+// Lets players set a password and prove that they know it: "!setpassword" and "!login". Whether a
+// player has logged in is noted on his record until he leaves; no command asks for it.
+class LoginPlugin : public PluginWith<LoginSettings> {
+public:
+    LoginPlugin();
+    void on_startup() override;
+
+private:
+    void answer(const Event& event, const BotContext& bot);
+    std::string log_in(const BotContext& bot, const Client& player, std::string_view password);
+    std::string set_password(const BotContext& bot, const Client& player,
+                             std::string_view password);
+};
+
+}  // namespace qv

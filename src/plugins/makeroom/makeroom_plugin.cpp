@@ -1,0 +1,52 @@
+#include "plugins/makeroom/makeroom_plugin.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "base/log.h"
+#include "plugins/players.h"
+
+namespace qv {
+
+MakeroomPlugin::MakeroomPlugin()
+    : PluginWith("Room for admins", {.name = "makeroom",
+                                     .description = "Kicks lowest-level player to make room for "
+                                                    "admins",
+                                     .after_plugins = {"admin"}}) {
+    on({"EVT_CLIENT_AUTH"}, &MakeroomPlugin::player_joined);
+}
+
+void MakeroomPlugin::on_startup() {
+    log::info("MakeRoom plugin started", {{"min_admin_level", settings().min_admin_level},
+                                          {"max_players", settings().max_players}});
+}
+
+void MakeroomPlugin::player_joined(const Event& event, const BotContext& bot) {
+    const auto admin = player_in(bot, event.client_id);
+    if (!admin || admin->level() < settings().min_admin_level) return;
+    // He is identified again when his account becomes known and at every new map. One player going
+    // for him is enough.
+    if (std::exchange(is_welcomed_[visit_of(*admin)], true)) return;
+    if (bot.clients.count() < settings().max_players) return;
+    const auto player = lowest_player(bot, *admin);
+    if (!player) return;
+    log::info(
+        "Making room for admin by kicking lowest-level player",
+        {{"admin", *admin->cid}, {"kicked", player->name}, {"kicked_level", player->level()}});
+    tell_and_kick(bot, visit_of(*player).slot, "^1Server is full. Making room for an admin.",
+                  "Making room for admin");
+}
+
+std::optional<Client> MakeroomPlugin::lowest_player(const BotContext& bot,
+                                                    const Client& admin) const {
+    std::vector<Client> players = bot.clients.get_all();
+    std::erase_if(players, [&](const Client& player) {
+        return player.cid == admin.cid || player.level() >= settings().min_admin_level;
+    });
+    const auto lowest = std::ranges::min_element(players, {}, &Client::level);
+    if (lowest == players.end()) return std::nullopt;
+    return *lowest;
+}
+
+}  // namespace qv

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "plugins/built_in_plugin.h"
+#include "plugins/per_player.h"
+
+namespace qv {
+
+struct MakeroomSettings {
+    std::uint64_t max_players = 32;
+    std::uint32_t min_admin_level = 20;
+
+    static auto table() {
+        return std::tuple(
+            setting("max_players", &MakeroomSettings::max_players, "Full at",
+                    "With as many players as this, the server counts as full"),
+            setting("min_admin_level", &MakeroomSettings::min_admin_level, "Admins from level",
+                    "Room is made for players of this admin level and above, and never by kicking "
+                    "one of them"));
+    }
+};
+
+// Keeps a slot free for admins: when one joins a full server, the player with the lowest level has
+// to go.
+class MakeroomPlugin : public PluginWith<MakeroomSettings> {
+public:
+    MakeroomPlugin();
+    void on_startup() override;
+
+private:
+    void player_joined(const Event& event, const BotContext& bot);
+    std::optional<Client> lowest_player(const BotContext& bot, const Client& admin) const;
+
+    PerPlayer<bool> is_welcomed_;
+};
+
+}  // namespace qv

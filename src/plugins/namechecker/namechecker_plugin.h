@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/pattern.h"
+#include "plugins/built_in_plugin.h"
+#include "plugins/per_player.h"
+
+namespace qv {
+
+struct NameCheckerSettings {
+    std::uint32_t max_name_changes = 5;
+    std::int64_t name_change_window = 300;
+    bool check_duplicates = true;
+    std::vector<std::string> forbidden_patterns = {R"(^\s*$)", "^player$", R"(^unnamed\s*player$)",
+                                                   "^newplayer$"};
+
+    static auto table() {
+        return std::tuple(
+            setting("max_name_changes", &NameCheckerSettings::max_name_changes, "Name changes",
+                    "Who changes his name more often than this within the time window is kicked"),
+            setting("name_change_window", &NameCheckerSettings::name_change_window,
+                    "Time window (seconds)", "How far back name changes are counted"),
+            setting("check_duplicates", &NameCheckerSettings::check_duplicates, "Unique names",
+                    "Kick players who use the name of another player on the server"),
+            setting("forbidden_patterns", &NameCheckerSettings::forbidden_patterns,
+                    "Forbidden names",
+                    "Regular expressions, in any case, looked for in names without their colours. "
+                    "An empty one forbids every name"));
+    }
+};
+
+// Sees to it that players can be told apart: no placeholder names, no name twice, no constant
+// renaming.
+class NameCheckerPlugin : public PluginWith<NameCheckerSettings> {
+public:
+    NameCheckerPlugin();
+    void on_startup() override;
+
+private:
+    void settings_loaded() override;
+    void check_joined(const Event& event, const BotContext& bot);
+    void check_new_name(const Event& event, const BotContext& bot);
+
+    // False when the player may bear that name.
+    bool kick_for_name(const BotContext& bot, const Client& player, std::string_view name) const;
+    // Why the player may not bear that name.
+    std::optional<std::string_view> fault_of(const BotContext& bot, const Client& player,
+                                             std::string_view name) const;
+    bool changes_too_often(const Client& player, std::int64_t now);
+    void kick(const BotContext& bot, const Client& player, std::string_view reason) const;
+
+    std::vector<Pattern> forbidden_;
+    PerPlayer<std::deque<std::int64_t>> change_times_;  // UNIX seconds, oldest first
+};
+
+}  // namespace qv

@@ -1,0 +1,63 @@
+#include "plugins/nickreg/nickreg_plugin.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "plugins/colors.h"
+#include "plugins/players.h"
+
+namespace qv {
+namespace {
+
+std::string plain_form(std::string_view name) {
+    return lower(strip_colors(name));
+}
+
+}  // namespace
+
+NickregPlugin::NickregPlugin()
+    : PluginWith("Registered nicknames", {.name = "nickreg",
+                                          .description = "Nickname registration and protection",
+                                          .after_plugins = {"admin"}}) {
+    on({"EVT_CLIENT_AUTH"}, &NickregPlugin::check);
+}
+
+void NickregPlugin::settings_loaded() {
+    owners_.clear();
+    for (const auto& [name, owner] : settings().nicknames) {
+        const auto id =
+            parse_number<std::int64_t>(owner.starts_with('@') ? owner.substr(1) : owner);
+        if (id) {
+            owners_[plain_form(name)] = *id;
+        } else {
+            log::warn("NickReg: skipping nickname without an owner",
+                      {{"nickname", name}, {"owner", owner}});
+        }
+    }
+}
+
+void NickregPlugin::on_startup() {
+    log::info("NickReg plugin started");
+}
+
+void NickregPlugin::check(const Event& event, const BotContext& bot) {
+    const auto player = player_in(bot, event.client_id);
+    if (!player) return;
+    const auto owner = owners_.find(plain_form(player->name));
+    if (owner == owners_.end()) return;
+    if (owner->second == player->id) {
+        log::info("Registered nickname owner authenticated",
+                  {{"client", *player->cid}, {"name", player->name}});
+        return;
+    }
+    log::info("Impostor using registered nickname",
+              {{"client", *player->cid}, {"name", player->name}, {"db_id", player->id}});
+    if (settings().warn_before_kick) {
+        bot.message(*player->cid,
+                    "^1WARNING: ^7This nickname is registered. Change your name or you will be "
+                    "kicked.");
+    } else {
+        bot.kick(*player->cid, "Using a registered nickname");
+    }
+}
+
+}  // namespace qv

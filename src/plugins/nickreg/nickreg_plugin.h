@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+
+#include "plugins/built_in_plugin.h"
+
+namespace qv {
+
+struct NickregSettings {
+    bool warn_before_kick = true;
+    std::map<std::string, std::string> nicknames;
+
+    static auto table() {
+        return std::tuple(
+            setting("warn_before_kick", &NickregSettings::warn_before_kick, "Warn only",
+                    "When off, a player who uses another's nickname is kicked at once"),
+            setting("nicknames", &NickregSettings::nicknames, "Registered nicknames",
+                    "Each nickname with its owner's number as !lookup shows it: Rico = \"@12\""));
+    }
+};
+
+// Protects registered nicknames from players who do not own them.
+class NickregPlugin : public PluginWith<NickregSettings> {
+public:
+    NickregPlugin();
+    void on_startup() override;
+
+private:
+    void settings_loaded() override;
+    void check(const Event& event, const BotContext& bot);
+
+    std::map<std::string, std::int64_t> owners_;  // stored players, by the nickname's plain form
+};
+
+}  // namespace qv

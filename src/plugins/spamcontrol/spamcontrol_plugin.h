@@ -1,0 +1,52 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <deque>
+#include <map>
+#include <optional>
+#include <string>
+
+#include "plugins/built_in_plugin.h"
+
+namespace qv {
+
+struct SpamControlSettings {
+    std::uint32_t max_messages = 5;
+    std::int64_t time_window_secs = 10;
+    std::uint32_t max_repeats = 3;
+
+    static auto table() {
+        return std::tuple(
+            setting("max_messages", &SpamControlSettings::max_messages, "Messages allowed",
+                    "More chat lines than this within the time window bring a warning"),
+            setting("time_window_secs", &SpamControlSettings::time_window_secs,
+                    "Time window (seconds)", "How far back chat lines are counted"),
+            setting("max_repeats", &SpamControlSettings::max_repeats, "Repetitions",
+                    "As many equal chat lines in a row as this bring a warning"));
+    }
+};
+
+// Warns players who write too much or say the same over and over.
+class SpamControlPlugin : public PluginWith<SpamControlSettings> {
+public:
+    SpamControlPlugin();
+    void on_startup() override;
+
+private:
+    using Clock = std::chrono::steady_clock;
+    struct Chat {
+        std::deque<Clock::time_point> times;  // within the window, oldest first
+        std::optional<std::string> last_message;
+        std::uint32_t repeats = 0;
+    };
+
+    void check(const Event& event, const BotContext& bot);
+    bool is_flooding(Chat& chat) const;
+    bool is_repeating(Chat& chat, const std::string& text) const;
+
+    // By slot: leaving and coming back does not wipe the slate clean.
+    std::map<std::int64_t, Chat> chats_;
+};
+
+}  // namespace qv

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "plugins/built_in_plugin.h"
+#include "plugins/per_player.h"
+
+namespace qv {
+
+struct SpawnkillSettings {
+    std::int64_t grace_period_secs = 3;
+    std::uint32_t max_spawnkills = 3;
+    std::string action = "warn";
+    std::uint32_t tempban_duration = 5;
+
+    static auto table() {
+        return std::tuple(
+            setting("grace_period_secs", &SpawnkillSettings::grace_period_secs,
+                    "Grace period (seconds)",
+                    "Killing a player so soon after he came into the game is a spawn kill"),
+            setting("max_spawnkills", &SpawnkillSettings::max_spawnkills, "Spawn kills until then",
+                    "From this spawn kill of a round on, the penalty applies; before it, a polite "
+                    "request"),
+            setting("action", &SpawnkillSettings::action, "Penalty",
+                    "What happens to spawn killers")
+                .choices({"warn", "kick", "tempban"}),
+            setting("tempban_duration", &SpawnkillSettings::tempban_duration,
+                    "Length of the ban (minutes)", "For the penalty tempban"));
+    }
+};
+
+// Punishes players who kill opponents that have only just come into the game.
+class SpawnkillPlugin : public PluginWith<SpawnkillSettings> {
+public:
+    SpawnkillPlugin();
+    void on_startup() override;
+
+private:
+    void player_spawned(const Event& event, const BotContext& bot);
+    void player_killed(const Event& event, const BotContext& bot);
+    void punish(const BotContext& bot, std::int64_t killer) const;
+
+    PerPlayer<std::int64_t> spawn_times_;  // UNIX seconds
+    PerPlayer<std::uint32_t> spawn_kills_;
+};
+
+}  // namespace qv

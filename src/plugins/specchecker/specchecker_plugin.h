@@ -1,0 +1,50 @@
+#pragma once
+
+#include <cstdint>
+
+#include "plugins/built_in_plugin.h"
+#include "plugins/per_player.h"
+
+namespace qv {
+
+struct SpecCheckerSettings {
+    std::int64_t max_spec_time = 300;
+    std::uint64_t min_players = 8;
+    std::int64_t warn_interval = 60;
+    std::uint32_t immune_level = 20;
+
+    static auto table() {
+        return std::tuple(
+            setting("max_spec_time", &SpecCheckerSettings::max_spec_time,
+                    "Longest time spectating (seconds)", "Who spectates longer is kicked"),
+            setting("min_players", &SpecCheckerSettings::min_players, "Players at least",
+                    "With fewer players on the server, everybody may spectate"),
+            setting("warn_interval", &SpecCheckerSettings::warn_interval,
+                    "Time between warnings (seconds)",
+                    "Also the time spectating before the first warning"),
+            setting("immune_level", &SpecCheckerSettings::immune_level, "Immune from level",
+                    "Players of this admin level and above may always spectate"));
+    }
+};
+
+// Frees the slots of players who only watch while the server is busy. Looks at them whenever
+// somebody joins or changes sides, and between rounds.
+class SpecCheckerPlugin : public PluginWith<SpecCheckerSettings> {
+public:
+    SpecCheckerPlugin();
+    void on_startup() override;
+
+private:
+    struct Watching {
+        std::int64_t since = 0;  // UNIX seconds
+        std::int64_t last_warned = 0;
+    };
+
+    void team_changed(const Event& event, const BotContext& bot);
+    void check_all(const Event& event, const BotContext& bot);
+    void check(const BotContext& bot, const Client& player, std::int64_t now);
+
+    PerPlayer<Watching> spectators_;
+};
+
+}  // namespace qv

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "plugins/built_in_plugin.h"
+#include "plugins/per_player.h"
+
+namespace qv {
+
+struct TkSettings {
+    std::uint32_t max_team_kills = 5;
+    float max_team_damage = 300;
+
+    static auto table() {
+        return std::tuple(
+            setting("max_team_kills", &TkSettings::max_team_kills, "Team kills until the kick",
+                    "Only those of the round that the victims have not forgiven count"),
+            setting("max_team_damage", &TkSettings::max_team_damage, "Team damage until the kick",
+                    "All the harm done to team mates in one round"));
+    }
+};
+
+// Kicks players who keep killing or hurting their team mates. Victims may forgive; every round
+// begins with a clean record.
+class TkPlugin : public PluginWith<TkSettings> {
+public:
+    TkPlugin();
+    void on_startup() override;
+
+private:
+    struct Attacker {
+        std::uint32_t team_kills = 0;
+        float team_damage = 0;
+    };
+    struct TeamKill {
+        std::string attacker_name;
+        Visit attacker;
+        bool forgiven = false;
+    };
+    using TeamKills = std::vector<TeamKill>;  // oldest first
+
+    struct Command {
+        std::string_view name;
+        std::string_view short_name;
+        void (TkPlugin::*run)(const BotContext& bot, const Client& caller,
+                              std::string_view argument);
+    };
+    static const Command commands[];
+
+    void team_killed(const Event& event, const BotContext& bot);
+    void team_damaged(const Event& event, const BotContext& bot);
+    void start_round(const Event& event, const BotContext& bot);
+    void run_command(const Event& event, const BotContext& bot);
+
+    void forgive(const BotContext& bot, const Client& caller, std::string_view argument);
+    void forgive_all(const BotContext& bot, const Client& caller, std::string_view argument);
+    void list(const BotContext& bot, const Client& caller, std::string_view argument);
+    void own_standing(const BotContext& bot, const Client& caller, std::string_view argument);
+    void last_one(const BotContext& bot, const Client& caller, std::string_view argument);
+    void clear_player(const BotContext& bot, const Client& caller, std::string_view argument);
+
+    std::uint32_t count_unforgiven(const Visit& attacker);
+
+    PerPlayer<Attacker> attackers_;
+    PerPlayer<TeamKills> suffered_;  // by victim
+};
+
+}  // namespace qv

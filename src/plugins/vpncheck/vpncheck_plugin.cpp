@@ -1,0 +1,63 @@
+#include "plugins/vpncheck/vpncheck_plugin.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <optional>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "plugins/players.h"
+
+namespace qv {
+namespace {
+
+std::optional<std::uint32_t> ip_to_u32(std::string_view text) {
+    const auto parts = split(text, '.');
+    if (parts.size() != 4) return std::nullopt;
+    std::uint32_t address = 0;
+    for (const std::string_view part : parts) {
+        const auto number = parse_number<std::uint32_t>(part);
+        if (!number || *number > 255) return std::nullopt;
+        address = address << 8 | *number;
+    }
+    return address;
+}
+
+}  // namespace
+
+VpncheckPlugin::VpncheckPlugin()
+    : PluginWith("VPN check", {.name = "vpncheck",
+                               .description = "Detects and kicks clients connecting from "
+                                              "VPN/proxy IP ranges"}) {
+    on({"EVT_CLIENT_AUTH"}, &VpncheckPlugin::check);
+}
+
+void VpncheckPlugin::settings_loaded() {
+    blocked_.clear();
+    for (const std::string_view entry : settings().blocked_ranges) {
+        const std::size_t dash = entry.find('-');
+        if (dash == entry.npos) continue;
+        const auto first = ip_to_u32(trim(entry.substr(0, dash)));
+        const auto last = ip_to_u32(trim(entry.substr(dash + 1)));
+        if (first && last) blocked_.push_back({*first, *last});
+    }
+}
+
+void VpncheckPlugin::on_startup() {
+    log::info("Vpncheck plugin started", {{"blocked_ranges", blocked_.size()}});
+}
+
+void VpncheckPlugin::check(const Event& event, const BotContext& bot) {
+    const auto player = player_in(bot, event.client_id);
+    const auto address = player && player->ip ? ip_to_u32(*player->ip) : std::nullopt;
+    if (!address) return;
+    const bool is_blocked = std::ranges::any_of(blocked_, [&](const Range& range) {
+        return range.first <= *address && *address <= range.last;
+    });
+    if (!is_blocked) return;
+    log::info("VPN/proxy detected, kicking client",
+              {{"client", *player->cid}, {"name", player->name}, {"ip", *player->ip}});
+    bot.kick(*player->cid, settings().kick_reason);
+}
+
+}  // namespace qv

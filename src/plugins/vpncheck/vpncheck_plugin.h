@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "plugins/built_in_plugin.h"
+
+namespace qv {
+
+struct VpncheckSettings {
+    std::string kick_reason = "VPN/Proxy connections are not allowed on this server.";
+    std::vector<std::string> blocked_ranges;
+
+    static auto table() {
+        return std::tuple(
+            setting("kick_reason", &VpncheckSettings::kick_reason, "Reason",
+                    "Shown in the log when a player is kicked"),
+            setting("blocked_ranges", &VpncheckSettings::blocked_ranges, "Blocked addresses",
+                    "First and last IPv4 address of each range: 10.0.0.0-10.255.255.255"));
+    }
+};
+
+// Keeps out players whose address belongs to a VPN or proxy that the administrator has listed.
+class VpncheckPlugin : public PluginWith<VpncheckSettings> {
+public:
+    VpncheckPlugin();
+    void on_startup() override;
+
+private:
+    struct Range {
+        std::uint32_t first;
+        std::uint32_t last;
+    };
+
+    void settings_loaded() override;
+    void check(const Event& event, const BotContext& bot);
+
+    std::vector<Range> blocked_;
+};
+
+}  // namespace qv

@@ -1,5 +1,6 @@
 #include "plugins/bot_game.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/file.h"
@@ -14,7 +15,7 @@ using namespace std::chrono_literals;
 
 constexpr std::string_view mark = "echo mark ";
 
-BotGame::BotGame(const std::vector<PluginConfig>& settings)
+BotGame::BotGame(std::vector<PluginConfig> entries)
     : rcon(server.address(), server.password(), 50ms),
       parser(rcon, events),
       state(std::string(parser.game_name())),
@@ -31,8 +32,15 @@ BotGame::BotGame(const std::vector<PluginConfig>& settings)
                   return true;
               }},
       handler_(bot, plugins, [this](const Event& event) { forwarded.push_back(event); }) {
-    for (auto& plugin : make_plugins()) plugins.register_plugin(std::move(plugin));
-    plugins.startup_all(settings);
+    for (auto& plugin : make_plugins()) {
+        const std::string& name = plugin->info().name;
+        const bool has_entry =
+            std::ranges::find(entries, name, &PluginConfig::name) != entries.end();
+        const bool has_commands = name == "admin" || name == "poweradminurt";
+        if (!has_entry && !has_commands) entries.push_back({.name = name, .enabled = false});
+        plugins.register_plugin(std::move(plugin));
+    }
+    plugins.startup_all(entries);
 }
 
 Commands BotGame::play(const std::function<void(GameServer&)>& action) {
@@ -93,7 +101,10 @@ void BotGame::read_log() {
     const std::string log = read_file(server.log_path());
     for (const std::string_view line : lines(std::string_view(log).substr(read_log_bytes_))) {
         ParsedAction action = parser.parse_line({std::string(line), {}, std::string(line)});
-        if (auto* event = std::get_if<Event>(&action)) queue_.push_back(std::move(*event));
+        auto* event = std::get_if<Event>(&action);
+        if (!event) continue;
+        event->time += passed_.count();
+        queue_.push_back(std::move(*event));
     }
     read_log_bytes_ = log.size();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <deque>
@@ -20,7 +21,7 @@ namespace qv::test {
 // What the bot sent to the game server, in order, without asking who someone is.
 using Commands = std::vector<std::string>;
 
-// A bot with all its plugins on the simulated game server, and a store in memory. The bot follows
+// A bot with its plugins on the simulated game server, and a store in memory. The bot follows
 // the game in step with the test: each call returns when everything that follows from it has been
 // done, what the game answers to the bot's commands included.
 //
@@ -30,7 +31,8 @@ using Commands = std::vector<std::string>;
 //     EXPECT_THAT(game.play([](GameServer& server) { server.start_round(); }), ...);
 class BotGame {
 public:
-    explicit BotGame(const std::vector<PluginConfig>& settings = {});
+    // Besides the command plugins, those with an entry run, so that no other plugin has a say.
+    explicit BotGame(std::vector<PluginConfig> entries = {});
 
     Commands play(const std::function<void(GameServer&)>& action);
     // For an event that comes from no log line.
@@ -42,6 +44,9 @@ public:
     Commands join(int slot, GamePlayer player, std::uint32_t level = 0);
     Commands leave(int slot);
     Commands say(int slot, std::string_view text);
+
+    // What happens from now on happens so much later.
+    void pass(std::chrono::seconds time) { passed_ += time; }
 
     // The player as the bot sees him; nobody's record when the slot is empty.
     Client player(int slot) const;
@@ -64,6 +69,7 @@ private:
 
     std::deque<Event> queue_;
     EventHandler handler_;
+    std::chrono::seconds passed_{0};
     std::size_t read_log_bytes_ = 0;
     std::size_t seen_commands_ = 0;
     int marks_ = 0;

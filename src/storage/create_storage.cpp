@@ -1,6 +1,8 @@
 #include "storage/create_storage.h"
 
+#include "base/log.h"
 #include "storage/dsn.h"
+#include "storage/mysql/mysql_storage.h"
 #include "storage/sqlite/sqlite_storage.h"
 
 namespace qv {
@@ -8,9 +10,13 @@ namespace qv {
 std::unique_ptr<Storage> create_storage(std::string_view dsn) {
     const DsnComponents components = parse_dsn(dsn);
     if (components.protocol == StorageProtocol::Sqlite) {
-        return std::make_unique<SqliteStorage>(components.database);
+        auto store = std::make_unique<SqliteStorage>(components.database);
+        log::info("SQLite storage connected", {{"url", dsn}});
+        return store;
     }
-    throw Error("MySQL is not supported yet");
+    auto store = std::make_unique<MysqlStorage>(components);
+    log::info("MySQL storage connected", {{"url", masked_dsn(dsn)}});
+    return store;
 }
 
 }  // namespace qv

@@ -6,6 +6,15 @@ void SqlStorage::shutdown() {
     database_.close();
 }
 
+void SqlStorage::migrate(const std::function<void()>& run, fmt::format_string<std::string&> text) {
+    try {
+        run();
+    } catch (StorageError& error) {
+        if (error.kind != StorageError::Kind::QueryFailed) throw;
+        throw StorageError(error.kind, fmt::format(text, error.detail));
+    }
+}
+
 Storage::Id SqlStorage::save(std::string_view table, Id id, sql::Columns columns) {
     const Time at = now();
     columns.push_back({"updated_at", at});

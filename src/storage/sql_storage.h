@@ -165,6 +165,9 @@ protected:
     SqlStorage(sql::Pool::Connect connect, sql::PoolLimits limits)
         : database_(std::move(connect), limits) {}
 
+    // Runs what brings the schema up to date; the text says so when the database refuses it.
+    static void migrate(const std::function<void()>& run, fmt::format_string<std::string&> text);
+
     // How the columns that keep a record's own moment hold it.
     virtual sql::Value moment(std::optional<Time> time) const = 0;
 
@@ -177,7 +180,7 @@ private:
     template <class T>
     bool change_record(Id id, const std::function<void(T&)>& change, auto&& columns_of_record) {
         return database_.transaction([&](sql::Connection& db) {
-            auto record = db.one<T>(sql::select<T>("WHERE id = ?"), id);
+            auto record = db.one<T>(sql::select<T>("WHERE id = ?").append(db.lock_clause()), id);
             if (!record) return false;
             change(*record);
             sql::Columns columns = columns_of_record(*record);

@@ -11,23 +11,22 @@
 
 namespace qv {
 
-enum class Kind { SqliteMemory, SqliteFile };
+enum class Kind { SqliteMemory, SqliteFile, MariaDb };
 
 // What every store does, whatever database is behind it. Each test has a new, empty store.
 class EveryStore : public testing::TestWithParam<Kind> {
 protected:
-    std::string dsn() const {
-        if (GetParam() == Kind::SqliteMemory) return "sqlite://:memory:";
-        return "sqlite://" + (folder / "store.db").string();
-    }
-
     // A stored player, whose guid is made of the name.
     Storage::Id add_player(const std::string& name) {
         return store->save_client(Client("GUID-" + name, name));
     }
 
     support::TempFolder folder;
-    std::unique_ptr<Storage> store = create_storage(dsn());
+    const std::string dsn = new_database();
+    std::unique_ptr<Storage> store = create_storage(dsn);
+
+private:
+    std::string new_database() const;
 };
 
 }  // namespace qv

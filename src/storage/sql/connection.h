@@ -36,6 +36,8 @@ public:
     virtual void begin() = 0;
     virtual void commit() = 0;
     virtual void roll_back() noexcept = 0;
+    // Ends a SELECT whose rows nobody else may change before the transaction is over.
+    virtual std::string_view lock_clause() const = 0;
 
     // Runs a statement without values that will not come again.
     virtual void run_once(const std::string& text) = 0;

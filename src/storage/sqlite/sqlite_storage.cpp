@@ -24,14 +24,8 @@ sql::PoolLimits limits(const std::string& path) {
 
 SqliteStorage::SqliteStorage(const std::string& path)
     : SqlStorage([path] { return std::make_unique<sql::SqliteConnection>(path); }, limits(path)) {
-    try {
-        database_.transaction(sql::migrate_sqlite);
-    } catch (const StorageError& error) {
-        if (error.kind == StorageError::Kind::ConnectionFailed) throw;
-        throw StorageError(error.kind, fmt::format("Migration error: {}", error.detail));
-    }
+    migrate([this] { database_.transaction(sql::migrate_sqlite); }, "Migration error: {}");
     log::info("SQLite migrations complete");
-    log::info("SQLite storage connected", {{"url", "sqlite://" + path}});
 }
 
 std::vector<std::string> SqliteStorage::get_tables() {

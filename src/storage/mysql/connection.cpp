@@ -1,0 +1,119 @@
+#include "storage/mysql/connection.h"
+
+#include <errmsg.h>
+#include <mysqld_error.h>
+#include <poll.h>
+
+#include <algorithm>
+#include <array>
+
+#include "storage/mysql/statement.h"
+
+namespace qv::sql {
+
+namespace {
+
+constexpr const char* session =
+    "SET time_zone = '+00:00', lc_messages = 'en_US', "
+    "sql_mode = 'STRICT_TRANS_TABLES,PIPES_AS_CONCAT,NO_BACKSLASH_ESCAPES,NO_AUTO_VALUE_ON_ZERO'";
+
+constexpr unsigned connection_killed = 1927;  // MariaDB's word for a closed idle connection
+constexpr unsigned idle_too_long = 4031;      // MySQL's
+
+}  // namespace
+
+MysqlConnection::MysqlConnection(const DsnComponents& dsn) {
+    // Not safe to be called by several threads at once, which the static variable prevents.
+    [[maybe_unused]] static const int started = mysql_library_init(0, nullptr, nullptr);
+
+    mysql_init(&connection_);
+    const unsigned seconds = 10;
+    const mysql_protocol_type tcp = MYSQL_PROTOCOL_TCP;  // also for "localhost"
+    mysql_options(&connection_, MYSQL_OPT_CONNECT_TIMEOUT, &seconds);
+    mysql_options(&connection_, MYSQL_OPT_PROTOCOL, &tcp);
+    mysql_options(&connection_, MYSQL_SET_CHARSET_NAME, "utf8mb4");
+    mysql_options(&connection_, MYSQL_INIT_COMMAND, session);
+    const auto text = [](const std::optional<std::string>& value) {
+        return value ? value->c_str() : nullptr;
+    };
+    const char* const database = dsn.database.empty() ? nullptr : dsn.database.c_str();
+    // Rows that an UPDATE finds count as written, whether or not they held the new values already.
+    if (!mysql_real_connect(&connection_, dsn.host.c_str(), text(dsn.user), text(dsn.password),
+                            database, dsn.port.value_or(3306), nullptr, CLIENT_FOUND_ROWS)) {
+        const std::string reason = mysql_error(&connection_);
+        mysql_close(&connection_);
+        throw StorageError(StorageError::Kind::ConnectionFailed, reason);
+    }
+}
+
+MysqlConnection::~MysqlConnection() {
+    drop_statements();
+    mysql_close(&connection_);
+}
+
+bool MysqlConnection::usable() {
+    if (broken_) return false;
+    // A server says nothing unasked: something to read means that it has hung up.
+    pollfd socket{
+        .fd = static_cast<int>(mysql_get_socket(&connection_)), .events = POLLIN, .revents = 0};
+    return poll(&socket, 1, 0) == 0;
+}
+
+void MysqlConnection::fail(unsigned code, const char* text) {
+    constexpr std::array lost{CR_SERVER_GONE_ERROR, CR_SERVER_LOST, CR_SERVER_LOST_EXTENDED};
+    constexpr std::array<unsigned, 5> not_done{CR_SERVER_GONE_ERROR, ER_LOCK_DEADLOCK,
+                                               connection_killed, idle_too_long, ER_CHECKREAD};
+    const bool is_lost = std::ranges::find(lost, static_cast<int>(code)) != lost.end();
+    if (is_lost || code == connection_killed || code == idle_too_long) broken_ = true;
+    // A server forgets an open transaction when the connection is lost.
+    if ((is_lost && in_transaction_) || std::ranges::find(not_done, code) != not_done.end()) {
+        throw Interrupted(text);
+    }
+    throw StorageError(StorageError::Kind::QueryFailed, text);
+}
+
+void MysqlConnection::begin() {
+    run_once("START TRANSACTION");
+    in_transaction_ = true;
+}
+
+void MysqlConnection::commit() {
+    // From here on a lost connection leaves open whether the work was kept.
+    in_transaction_ = false;
+    run_once("COMMIT");
+}
+
+void MysqlConnection::roll_back() noexcept {
+    in_transaction_ = false;
+    if (!broken_ && mysql_rollback(&connection_) != 0) broken_ = true;
+}
+
+void MysqlConnection::run_once(const std::string& text) {
+    if (mysql_real_query(&connection_, text.data(), text.size()) != 0) {
+        fail(mysql_errno(&connection_), mysql_error(&connection_));
+    }
+}
+
+std::unique_ptr<Statement> MysqlConnection::prepare(std::string_view text) {
+    return std::make_unique<MysqlStatement>(*this, text);
+}
+
+std::string MysqlConnection::on_conflict(const Columns& columns) {
+    std::string changes;
+    const auto add = [&](std::string change) {
+        if (!changes.empty()) changes += ", ";
+        changes += std::move(change);
+    };
+    for (const Column& column : columns) {
+        if (column.existing == Existing::Replace) {
+            add(fmt::format("{0} = VALUES({0})", column.name));
+        } else if (column.existing == Existing::KeepIfAbsent) {
+            add(fmt::format("{0} = COALESCE(VALUES({0}), {0})", column.name));
+        }
+    }
+    // A change that changes nothing.
+    if (changes.empty()) add(fmt::format("{0} = {0}", columns.front().name));
+    return " ON DUPLICATE KEY UPDATE " + changes;
+}
+
+}  // namespace qv::sql

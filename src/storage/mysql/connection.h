@@ -1,0 +1,48 @@
+#pragma once
+
+#include <mysql.h>
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "storage/dsn.h"
+#include "storage/sql/connection.h"
+
+namespace qv::sql {
+
+// A connection to a MySQL or MariaDB server over TCP; the port is 3306 when none is given, and an
+// empty database name selects none. The session speaks UTF-8 and UTC, joins texts with || and knows
+// no backslash escapes, so that it understands the same statements as SQLite.
+class MysqlConnection : public Connection {
+public:
+    explicit MysqlConnection(const DsnComponents& dsn);
+    ~MysqlConnection() override;
+
+    bool usable() override;
+    void begin() override;
+    void commit() override;
+    void roll_back() noexcept override;
+    std::string_view lock_clause() const override { return " FOR UPDATE"; }
+    void run_once(const std::string& text) override;
+
+protected:
+    std::unique_ptr<Statement> prepare(std::string_view text) override;
+    std::uint64_t rows_written() override { return rows_written_; }
+    std::int64_t last_id() override { return last_id_; }
+    std::string on_conflict(const Columns& columns) override;
+
+private:
+    friend class MysqlStatement;
+
+    // Throws what the client library reports: Interrupted when nothing of the work was kept.
+    [[noreturn]] void fail(unsigned code, const char* text);
+
+    MYSQL connection_;
+    bool broken_ = false;
+    bool in_transaction_ = false;
+    std::uint64_t rows_written_ = 0;
+    std::int64_t last_id_ = 0;
+};
+
+}  // namespace qv::sql

@@ -1,0 +1,22 @@
+#include "storage/mysql/mysql_storage.h"
+
+#include "base/log.h"
+#include "storage/mysql/connection.h"
+#include "storage/mysql/schema.h"
+
+namespace qv {
+
+MysqlStorage::MysqlStorage(const DsnComponents& dsn)
+    : SqlStorage([dsn] { return std::make_unique<sql::MysqlConnection>(dsn); },
+                 {.connections = 10}) {
+    migrate([this] { database_.write(sql::migrate_mysql); }, "MySQL migration error: {}");
+    log::info("MySQL migrations complete");
+}
+
+std::vector<std::string> MysqlStorage::get_tables() {
+    return database_.all<std::string>(
+        "SELECT table_name FROM information_schema.tables WHERE table_schema = DATABASE() "
+        "ORDER BY table_name");
+}
+
+}  // namespace qv

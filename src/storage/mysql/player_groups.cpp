@@ -1,0 +1,75 @@
+#include "storage/mysql/mysql_storage.h"
+
+namespace qv {
+
+namespace {
+
+[[noreturn]] void refuse() {
+    throw StorageError(StorageError::Kind::QueryFailed,
+                       "Player groups not yet implemented for MySQL");
+}
+
+}  // namespace
+
+std::vector<PlayerGroup> MysqlStorage::list_player_groups() {
+    return {};
+}
+
+std::optional<PlayerGroup> MysqlStorage::get_player_group(Id) {
+    return {};
+}
+
+Storage::Id MysqlStorage::create_player_group(std::string_view, std::string_view) {
+    refuse();
+}
+
+void MysqlStorage::update_player_group(Id, std::string_view, std::string_view) {
+    refuse();
+}
+
+void MysqlStorage::delete_player_group(Id) {
+    refuse();
+}
+
+std::vector<PlayerGroupMember> MysqlStorage::list_player_group_members(Id) {
+    return {};
+}
+
+std::optional<PlayerGroupMember> MysqlStorage::get_player_group_member(Id, std::string_view) {
+    return {};
+}
+
+Storage::Id MysqlStorage::upsert_player_group_member(Id, std::string_view, std::uint64_t,
+                                                     std::string_view) {
+    refuse();
+}
+
+void MysqlStorage::delete_player_group_member(Id, std::string_view) {
+    refuse();
+}
+
+std::vector<PlayerGroup> MysqlStorage::get_server_player_groups(Id) {
+    return {};
+}
+
+void MysqlStorage::set_server_player_groups(Id, const std::vector<Id>&) {
+    refuse();
+}
+
+std::vector<EffectiveUser> MysqlStorage::get_effective_users(Id) {
+    return {};
+}
+
+std::optional<std::uint64_t> MysqlStorage::get_effective_permission_for_guid(Id, std::string_view) {
+    return {};
+}
+
+void MysqlStorage::record_server_client(Id, std::string_view, std::optional<std::string_view>,
+                                        std::optional<std::string_view>,
+                                        std::optional<std::string_view>) {}
+
+std::vector<KnownUser> MysqlStorage::get_server_known_users(Id) {
+    return {};
+}
+
+}  // namespace qv

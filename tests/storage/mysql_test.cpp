@@ -1,0 +1,52 @@
+#include <gmock/gmock.h>
+
+#include "storage/create_storage.h"
+#include "support/mariadb.h"
+
+namespace qv {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testing::StartsWith;
+
+TEST(MysqlStore, GoesOnWhenTheServerCameBack) {
+    test::MariaDb& server = test::MariaDb::shared();
+    const auto store = create_storage(server.new_database());
+    const auto id = store->save_client(Client("G", "anna"));
+    server.restart();
+    store->save_alias(id, "anna");
+    server.restart();
+    EXPECT_EQ(store->get_aliases(id).at(0).num_used, 1u);
+}
+
+TEST(MysqlStore, KeepsThePasswordOutOfItsErrors) {
+    const auto port = test::MariaDb::shared().port();
+    for (const auto& dsn : {fmt::format("mysql://quorvane:secret@127.0.0.1:{}/db", port),
+                            fmt::format("mysql://quorvane:secret@127.0.0.1:{}/db", 1)}) {
+        try {
+            create_storage(dsn);
+            ADD_FAILURE() << "opened";
+        } catch (const StorageError& error) {
+            EXPECT_THAT(error.what(), AllOf(StartsWith("Database connection failed: "),
+                                            Not(HasSubstr("secret"))));
+        }
+    }
+}
+
+TEST(MysqlStore, HasNoPlayerGroups) {
+    const auto store = create_storage(test::MariaDb::shared().new_database());
+    EXPECT_THAT(store->list_player_groups(), IsEmpty());
+    EXPECT_THAT(store->get_effective_users(1), IsEmpty());
+    EXPECT_FALSE(store->get_player_group(1));
+    store->record_server_client(1, "G", "anna", {}, {});
+    try {
+        store->create_player_group("admins", "");
+        FAIL() << "created";
+    } catch (const StorageError& error) {
+        EXPECT_STREQ(error.what(), "Query failed: Player groups not yet implemented for MySQL");
+    }
+}
+
+}  // namespace qv

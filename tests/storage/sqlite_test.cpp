@@ -1,0 +1,172 @@
+#include <gmock/gmock.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <csignal>
+#include <thread>
+#include <vector>
+
+#include "base/file.h"
+#include "storage/create_storage.h"
+#include "storage/sqlite/connection.h"
+#include "support/temp_folder.h"
+
+namespace qv {
+
+using namespace std::chrono_literals;
+using testing::Contains;
+using testing::StartsWith;
+
+namespace {
+
+class SqliteFile : public testing::Test {
+protected:
+    std::unique_ptr<Storage> open() { return create_storage("sqlite://" + path); }
+
+    support::TempFolder folder;
+    const std::string path = folder / "store.db";
+};
+
+}  // namespace
+
+TEST_F(SqliteFile, OfAnOlderVersionGainsItsColumnsAndKeepsItsRows) {
+    {
+        sql::SqliteConnection old(path);
+        old.run_once(R"(
+CREATE TABLE clients (id INTEGER PRIMARY KEY AUTOINCREMENT, guid TEXT NOT NULL UNIQUE,
+    pbid TEXT NOT NULL DEFAULT '', name TEXT NOT NULL DEFAULT '', ip TEXT,
+    greeting TEXT NOT NULL DEFAULT '', login TEXT NOT NULL DEFAULT '',
+    password TEXT NOT NULL DEFAULT '', group_bits INTEGER NOT NULL DEFAULT 0,
+    auto_login INTEGER NOT NULL DEFAULT 1, time_add TEXT NOT NULL DEFAULT (datetime('now')),
+    time_edit TEXT NOT NULL DEFAULT (datetime('now')), last_visit TEXT);
+CREATE TABLE penalties (id INTEGER PRIMARY KEY AUTOINCREMENT, type TEXT NOT NULL,
+    client_id INTEGER NOT NULL REFERENCES clients(id), admin_id INTEGER, duration INTEGER,
+    reason TEXT NOT NULL DEFAULT '', keyword TEXT NOT NULL DEFAULT '',
+    inactive INTEGER NOT NULL DEFAULT 0, time_add TEXT NOT NULL DEFAULT (datetime('now')),
+    time_edit TEXT NOT NULL DEFAULT (datetime('now')), time_expire TEXT);
+CREATE TABLE groups (id INTEGER PRIMARY KEY, name TEXT NOT NULL, keyword TEXT NOT NULL UNIQUE,
+    level INTEGER NOT NULL DEFAULT 0, time_add TEXT NOT NULL DEFAULT (datetime('now')),
+    time_edit TEXT NOT NULL DEFAULT (datetime('now')));
+INSERT INTO groups (id, name, keyword, level) VALUES (8, 'Referee', 'mod', 30);
+INSERT INTO clients (id, guid, name, ip, time_add) VALUES (7, 'G', 'anna', 'no address', 'once');
+INSERT INTO penalties (type, client_id) VALUES ('ban', 7);
+)");
+    }
+    {
+        const auto store = open();
+        const Client anna = found(store->get_client_by_guid("G"));
+        EXPECT_EQ(anna.id, 7);
+        EXPECT_EQ(anna.name, "anna");
+        EXPECT_EQ(anna.auth, "");
+        EXPECT_FALSE(anna.ip);
+        EXPECT_EQ(anna.time_add, Time{});
+        // A word that is no kind of penalty reads as a warning.
+        EXPECT_EQ(store->get_penalties(7, {}).at(0).penalty_type, PenaltyType::Warning);
+        EXPECT_EQ(found(store->get_group(8)).name, "Referee");
+        EXPECT_EQ(store->get_groups().size(), 8u);
+        EXPECT_THAT(store->get_tables(), Contains("bug_jobs"));
+    }
+    const std::string after_first_start = read_file(path);
+    open();
+    EXPECT_EQ(read_file(path), after_first_start);
+}
+
+TEST_F(SqliteFile, ThatCannotBeOpenedSaysSo) {
+    try {
+        create_storage("sqlite://" + path + "/not/there.db");
+        FAIL() << "opened";
+    } catch (const StorageError& error) {
+        EXPECT_THAT(error.what(), StartsWith("Database connection failed: "));
+    }
+    replace_file(path, "This is no database, but a text that is long enough to be read as one.");
+    try {
+        open();
+        FAIL() << "opened";
+    } catch (const StorageError& error) {
+        EXPECT_THAT(error.what(), StartsWith("Query failed: Migration error: "));
+    }
+}
+
+TEST_F(SqliteFile, TakesTwentyWritersAndTheirReaders) {
+    const auto store = open();
+    const auto player = store->save_client(Client("G", "anna"));
+    GameServer server;
+    server.name = "one";
+    const auto server_id = store->save_server(server);
+
+    std::atomic<std::uint32_t> written = 0;
+    std::atomic<bool> done = false;
+    const auto run = [&](auto work) {
+        return std::jthread([&done, work] {
+            try {
+                while (!done) work();
+            } catch (const std::exception& error) {
+                ADD_FAILURE() << error.what();
+            }
+        });
+    };
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 20; ++i) {
+        threads.push_back(run([&] {
+            store->save_alias(player, "anna");
+            store->change_server(server_id, [](GameServer& server) { ++server.config_version; });
+            ++written;
+        }));
+    }
+    for (int i = 0; i < 4; ++i) {
+        threads.push_back(run([&] {
+            EXPECT_TRUE(store->get_client_by_guid("G"));
+            EXPECT_LE(store->get_aliases(player).size(), 1u);
+        }));
+    }
+    // Somebody looks at the file with another program, which may have to wait too long.
+    threads.push_back(run([&, outside = std::make_shared<sql::SqliteConnection>(path)] {
+        try {
+            outside->one<std::int64_t>("SELECT COUNT(*) FROM clients");
+        } catch (const StorageError&) {
+        }
+        std::this_thread::sleep_for(1ms);
+    }));
+    std::this_thread::sleep_for(10s);
+    done = true;
+    threads.clear();
+
+    EXPECT_GT(written, 20u);
+    EXPECT_EQ(store->get_aliases(player).at(0).num_used, written);
+    EXPECT_EQ(found(store->get_server(server_id)).config_version, written);
+}
+
+TEST_F(SqliteFile, SurvivesAWriterThatIsKilled) {
+    const auto player = open()->save_client(Client("G", "anna"));
+    std::size_t confirmed = 0;
+    for (int round = 0; round < 5; ++round) {
+        int ends[2];
+        ASSERT_EQ(pipe(ends), 0);
+        const pid_t writer = fork();
+        if (writer == 0) {
+            const auto store = open();
+            for (;;) {
+                ChatMessage line;
+                line.client_id = player;
+                line.message = std::string(5000, 'x');
+                store->save_chat_message(line);
+                if (write(ends[1], "+", 1) != 1) _exit(1);
+            }
+        }
+        close(ends[1]);
+        char mark = 0;
+        for (int i = 0; i < 10 + round; ++i) confirmed += read(ends[0], &mark, 1) == 1;
+        std::this_thread::sleep_for(round * 700us);
+        kill(writer, SIGKILL);
+        waitpid(writer, nullptr, 0);
+        while (read(ends[0], &mark, 1) == 1) ++confirmed;
+        close(ends[0]);
+
+        EXPECT_GE(open()->get_chat_messages(100'000, {}).size(), confirmed);
+        EXPECT_EQ(sql::SqliteConnection(path).one<std::string>("PRAGMA integrity_check"), "ok");
+    }
+    EXPECT_GE(confirmed, 50u);
+}
+
+}  // namespace qv

@@ -1,0 +1,122 @@
+#include "support/mariadb.h"
+
+#include <arpa/inet.h>
+#include <pwd.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <csignal>
+#include <vector>
+
+#include "base/descriptor.h"
+#include "base/error.h"
+#include "base/process.h"
+#include "storage/mysql/connection.h"
+
+namespace qv::test {
+
+namespace {
+
+// A port that is free at this moment.
+std::uint16_t free_port() {
+    const Descriptor socket(::socket(AF_INET, SOCK_STREAM, 0));
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    auto* const any = reinterpret_cast<sockaddr*>(&address);
+    if (::bind(socket.get(), any, size) != 0 || ::getsockname(socket.get(), any, &size) != 0) {
+        throw Error("no free port");
+    }
+    return ntohs(address.sin_port);
+}
+
+// The server refuses to run as root; then everything happens as its own user.
+std::vector<std::string> as_server_user(std::vector<std::string> command) {
+    std::vector<std::string> start{"/usr/bin/setpriv", "--pdeathsig=KILL"};
+    if (::geteuid() == 0) {
+        start.insert(start.end(), {"--reuid=mysql", "--regid=mysql", "--clear-groups"});
+    }
+    start.insert(start.end(), command.begin(), command.end());
+    return start;
+}
+
+sql::MysqlConnection administrator(std::uint16_t port) {
+    return sql::MysqlConnection(DsnComponents{.protocol = StorageProtocol::Mysql,
+                                              .user = "root",
+                                              .password = {},
+                                              .host = "127.0.0.1",
+                                              .port = port,
+                                              .database = ""});
+}
+
+}  // namespace
+
+MariaDb::MariaDb() : port_(free_port()) {
+    if (::geteuid() == 0) {
+        const passwd* const account = ::getpwnam("mysql");
+        if (!account || ::chown(folder_.path().c_str(), account->pw_uid, account->pw_gid) != 0) {
+            throw Error("the folder cannot be given to the user mysql");
+        }
+    }
+    ProcessOptions options;
+    options.directory = folder_.path();
+    const ProcessResult installed =
+        run_process(as_server_user({"/usr/bin/mariadb-install-db", "--no-defaults",
+                                    "--datadir=" + (folder_ / "data").string(),
+                                    "--auth-root-authentication-method=normal", "--skip-test-db"}),
+                    options);
+    if (installed.status != 0) throw Error("mariadb-install-db: {}", installed.errors);
+    start();
+
+    auto root = administrator(port_);
+    root.run_once(fmt::format("CREATE USER {}@'%' IDENTIFIED BY '{}'", user, password));
+    root.run_once(fmt::format("GRANT ALL ON *.* TO {}@'%'", user));
+}
+
+MariaDb& MariaDb::shared() {
+    static MariaDb server;
+    return server;
+}
+
+void MariaDb::start() {
+    server_ = std::make_unique<Program>(as_server_user(
+        {"/usr/sbin/mariadbd", "--no-defaults", "--datadir=" + (folder_ / "data").string(),
+         "--socket=" + (folder_ / "socket").string(), fmt::format("--port={}", port_),
+         "--bind-address=127.0.0.1", "--skip-name-resolve", "--innodb-buffer-pool-size=32M",
+         "--innodb-flush-method=nosync", "--innodb-flush-log-at-trx-commit=0",
+         "--innodb-file-per-table=0", "--sync-frm=0"}));
+    if (!server_->wait_for("ready for connections", std::chrono::seconds(60))) {
+        throw Error("MariaDB does not start: {}", server_->output());
+    }
+}
+
+void MariaDb::restart() {
+    server_->signal(SIGTERM);
+    server_->wait();
+    start();
+}
+
+std::string MariaDb::dsn(std::string_view database) const {
+    return fmt::format("mysql://{}:p@ss%3Aw/rd %2541@127.0.0.1:{}/{}", user, port_, database);
+}
+
+std::string MariaDb::new_database() {
+    const std::string name = fmt::format("test_{}", ++databases_);
+    administrator(port_).run_once("CREATE DATABASE " + name);
+    return dsn(name);
+}
+
+std::string MariaDb::emptied_database() {
+    auto root = administrator(port_);
+    root.run_once("CREATE DATABASE IF NOT EXISTS emptied");
+    root.run_once("SET foreign_key_checks = 0");
+    for (const auto& table : root.all<std::string>(
+             "SELECT table_name FROM information_schema.tables WHERE table_schema = 'emptied'")) {
+        root.run_once(fmt::format("DELETE FROM emptied.`{}`", table));
+    }
+    return dsn("emptied");
+}
+
+}  // namespace qv::test

@@ -138,14 +138,12 @@ TEST(RunMode, is_read_in_any_case) {
 // Adds the keys of the record that the table lacks to `missing`.
 template <class Section>
 void look_for_keys(const Json& table, std::vector<std::string>& missing) {
-    std::apply(
-        [&](const auto&... field) {
-            const auto look = [&](std::string_view key) {
-                if (!table.contains(key)) missing.emplace_back(key);
-            };
-            (look(field.key), ...);
-        },
-        Section::table().fields);
+    Section::table().fields.apply([&](const auto&... field) {
+        const auto look = [&](std::string_view key) {
+            if (!table.contains(key)) missing.emplace_back(key);
+        };
+        (look(field.key), ...);
+    });
 }
 
 TEST(ExampleFile, loads_as_it_is_and_with_every_setting_in_use) {

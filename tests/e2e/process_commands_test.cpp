@@ -1,0 +1,85 @@
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include <string>
+#include <string_view>
+
+#include "base/file.h"
+#include "support/game_server.h"
+#include "support/program.h"
+#include "support/temp_folder.h"
+
+// The chat commands that act on the process of the bot.
+namespace qv {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+
+class ProcessCommands : public testing::Test {
+protected:
+    void configure(std::string_view plugins) {
+        replace_file(file_, fmt::format(R"(
+[quorvane]
+bot_name = "b"
+database = "sqlite://{}"
+logfile = ""
+[server]
+public_ip = "127.0.0.1"
+port = {}
+rcon_password = "{}"
+game_log = "{}"
+delay = 0.05
+[web]
+enabled = false
+[update]
+enabled = false
+[[plugins]]
+name = "spamcontrol"
+enabled = false
+{})",
+                                        (folder_ / "bot.db").string(), game_.port(),
+                                        game_.password(), game_.log_path().string(), plugins));
+    }
+
+    // What the bot answers to the owner of the server.
+    std::string ask(std::string_view command, std::chrono::seconds patience = 20s) {
+        game_.say(0, command);
+        return game_.wait_for_any("tell 0 ", patience);
+    }
+
+    support::TempFolder folder_;
+    const std::filesystem::path file_ = folder_ / "quorvane.toml";
+    test::GameServer game_;
+};
+
+TEST_F(ProcessCommands, reload_rebuild_restart_and_end) {
+    configure("");
+    test::Program bot({QV_EXECUTABLE, file_.string()});
+    ASSERT_TRUE(bot.wait_for("Log tailer active")) << bot.output();
+    game_.join(0, {.name = "Owner"});
+    EXPECT_EQ(ask("!iamgod"), "tell 0 ^2You are now a Super Admin");
+
+    configure(
+        "[[plugins]]\nname = \"admin\"\nsettings = { rules = [\"Be kind\"] }\nenabled = maybe");
+    EXPECT_THAT(ask("!reconfig"), HasSubstr("^1That failed: ^7"));
+    configure(
+        "[[plugins]]\nname = \"admin\"\nsettings = { rules = [\"Be kind\"] }\n"
+        "[[plugins]]\nname = \"poweradminurt\"\nenabled = false");
+    EXPECT_EQ(ask("!reconfig"), "tell 0 ^7The settings were read anew");
+    EXPECT_EQ(ask("!rules"), "tell 0 Be kind");
+    game_.say(0, "!slap 0");
+
+    EXPECT_EQ(ask("!rebuild"), "tell 0 ^7The list of players was made anew: ^21 ^7player(s)");
+    EXPECT_THAT(game_.commands("slap"), testing::IsEmpty());  // switched off since the reload
+
+    EXPECT_EQ(ask("!restart"), "tell 0 ^7Restarting");
+    ASSERT_TRUE(bot.wait_for("Quorvane shutdown complete"));
+    for (int tries = 0; tries < 10 && ask("!time", 2s).empty(); ++tries) {
+    }
+    EXPECT_EQ(ask("!die"), "tell 0 ^7Shutting down");
+    EXPECT_EQ(bot.wait(), 0);
+}
+
+}  // namespace
+}  // namespace qv

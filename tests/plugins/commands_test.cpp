@@ -32,6 +32,7 @@ struct ChatCommands : testing::Test {
         game.join(2, {.name = "Ana", .team = Team::Blue});
         game.join(3, {.name = "Anabel", .team = Team::Blue});
         game.join(4, "Chief", level::senior_admin);
+        game.storage->save_alias(game.player(2).id, "FormerAna");
     }
 
     void give_caller(std::uint32_t level) {
@@ -88,6 +89,7 @@ TEST_F(ChatCommands, SendWhatTheyPromise) {
           "^7[^24^7] Chief^7 (^260^7)"}},
         {moderator, "!find nab", {"tell 0 ^7[^23^7] Anabel^7"}},
         {moderator, "!seen ana", {"tell 0 ^3Ana ^7is here now"}},
+        {moderator, "!seen formerana", {"tell 0 ^3Ana ^7is here now"}},
         {moderator,
          "!ident rico",
          {"tell 0 ^3^1Ri^7co^7: account rico, playing as rico, "
@@ -142,7 +144,7 @@ TEST_F(ChatCommands, SendWhatTheyPromise) {
          "!muteall",
          {"unmute 1", "unmute 2", "unmute 3", "tell 0 ^7Everyone may speak again"}},
         // what the process does for them
-        {super_admin, "!die", {"tell 0 ^7Shutting down", "tell 0 ^7This bot cannot do that"}},
+        {super_admin, "!die", {"tell 0 ^7This bot cannot do that"}},
         // as another player
         {super_admin, "!runas chief slap rico", {"slap 1", "tell 0 ^7Slapped ^3^1Ri^7co"}},
         {super_admin, "!runas ana !slap rico", {refused}},

@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <functional>
 
 #include "base/text.h"
 #include "parsers/urbanterror/replies.h"
@@ -36,8 +37,15 @@ std::string one_map(Call& call) {
                   join(names, ", "));
 }
 
-void ask(const std::function<void()>& control) {
+using Control = std::function<void()>;
+
+const Control& offered(const Control& control) {
     if (!control) throw Refusal("^7This bot cannot do that");
+    return control;
+}
+
+void ask(const Control& control) {
+    offered(control);
     try {
         control();
     } catch (const Error& fault) {
@@ -79,14 +87,16 @@ std::string setnextmap(Call& call) {
 }
 
 std::string die(Call& call) {
+    const Control& stop = offered(call.bot.controls.stop);
     call.answer("^7Shutting down");
-    ask(call.bot.controls.stop);
+    stop();
     return {};
 }
 
 std::string restart(Call& call) {
+    const Control& start_anew = offered(call.bot.controls.restart);
     call.answer("^7Restarting");
-    ask(call.bot.controls.restart);
+    start_anew();
     return {};
 }
 

@@ -89,8 +89,10 @@ Client Call::one_target() {
 Client Call::one_known_player() {
     const std::string_view wanted = word();
     std::vector<Client> matches = find_connected(bot, wanted);
-    if (matches.empty()) matches = find_stored(bot, wanted);
-    return only_match(std::move(matches), wanted);
+    if (!matches.empty()) return only_match(std::move(matches), wanted);
+    Client stored = only_match(find_stored(bot, wanted), wanted);
+    // He may be playing under another name, perhaps with rights that are not stored.
+    return bot.clients.get_by_id(stored.id).value_or(std::move(stored));
 }
 
 Client Call::one_known_target() {

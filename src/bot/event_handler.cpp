@@ -81,15 +81,16 @@ void EventHandler::player_connected(const std::string& cid) {
     }
 
     Client player = identify(bot_.storage, answer, connect_words);
+    const bool is_known = !player.name.empty();
     const auto before = bot_.clients.get_by_cid(cid);
     if (before && !player.guid.empty() && before->guid == player.guid) {
         // The game connects everyone anew when the map changes; to the plugins he never left.
         keep_live_state(player, *before);
-    } else if (before) {
-        player_left(bot_, cid);
+        bot_.clients.update(cid, [&](Client& entry) { entry = std::move(player); });
+    } else {
+        if (before) player_left(bot_, cid);
+        bot_.clients.connect(cid, std::move(player));
     }
-    const bool is_known = !player.name.empty();
-    bot_.clients.connect(cid, std::move(player));
 
     // While the server is silent nobody can say who he is. The poller asks again, and plugins that
     // judge players by name or rights get to see him then.

@@ -276,6 +276,16 @@ TEST_F(ChatCommands, SpareAdminsWhenTheyActOnEveryone) {
                             "tell 0 ^7Banned ^23 ^7player(s)"));
 }
 
+TEST_F(ChatCommands, KnowWhoJoinedLastAfterTheMapHasChanged) {
+    game.play([](auto& server) { server.leave(1); });
+    game.join(5, {.name = "Early", .team = Team::Blue});
+    game.join(1, {.name = "Late", .team = Team::Blue});
+    game.play([](auto& server) { server.change_map("ut4_abbey"); });
+    EXPECT_THAT(say_as(level::moderator, "!teams"),
+                ElementsAre("forceteam 1 red", "forceteam 5 red",
+                            "tell 0 ^7Moved ^3Late ^7to red, ^3Early ^7to red"));
+}
+
 TEST_F(ChatCommands, ForceTheVoteThatIsRunning) {
     struct Case {
         const char* vote;

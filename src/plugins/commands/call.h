@@ -53,8 +53,7 @@ public:
 
     // The database id of the player who typed the command, once he has one.
     std::optional<std::int64_t> admin_id() const;
-    // Stores a penalty given by him. Someone without a stored record
-    // gets none.
+    // Stores a penalty given by him. Someone without a stored record gets none.
     void store(PenaltyType type, const Client& target, std::string_view reason,
                std::optional<std::uint32_t> seconds = {}) const;
 

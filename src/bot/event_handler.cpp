@@ -47,7 +47,8 @@ void EventHandler::handle(Event event) {
     }
 
     plugins_.dispatch(event, bot_);
-    for (const Event& consequence : derived) {
+    for (Event& consequence : derived) {
+        consequence.time = event.time;
         plugins_.dispatch(consequence, bot_);
         forward_(consequence);
     }

@@ -49,7 +49,7 @@ struct Client {
 
     // The live state.
     std::optional<std::string> cid;  // slot
-    std::uint64_t serial = 0;        // of the connection; a new one at every connect
+    std::uint64_t serial = 0;        // of his stay; a new map does not end it
     bool connected = true;
     Team team = Team::Unknown;
     std::int32_t score = 0;

@@ -11,6 +11,10 @@ std::optional<Client> player_in(const BotContext& bot, std::optional<std::int64_
     return bot.clients.get_by_cid(slot_text(*slot));
 }
 
+std::optional<Client> introduced_by(const Event& event, const BotContext& bot) {
+    return event.text() ? std::nullopt : player_in(bot, event.client_id);
+}
+
 std::string player_name(const BotContext& bot, std::int64_t slot) {
     const std::optional<Client> player = player_in(bot, slot);
     return player ? player->name : "Player#" + slot_text(slot);

@@ -1,5 +1,7 @@
 #include "plugins/bot_game.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -80,6 +82,18 @@ Client BotGame::player(int slot) const {
     return clients.get_by_cid(std::to_string(slot)).value_or(Client());
 }
 
+std::vector<std::string> BotGame::penalties(const std::string& name) const {
+    std::vector<std::string> found;
+    const auto player = storage->get_client_by_guid("GUID-" + name);
+    if (!player) return found;
+    for (const Penalty& penalty : storage->get_penalties(player->id, std::nullopt)) {
+        found.push_back(fmt::format("{} by {}: {}", record::word(penalty.penalty_type),
+                                    penalty.keyword, penalty.reason));
+    }
+    std::ranges::reverse(found);
+    return found;
+}
+
 Commands BotGame::catch_up() {
     for (read_log(); !queue_.empty(); read_log()) {
         const Event next = std::move(queue_.front());
@@ -103,7 +117,7 @@ void BotGame::read_log() {
         ParsedAction action = parser.parse_line({std::string(line), {}, std::string(line)});
         auto* event = std::get_if<Event>(&action);
         if (!event) continue;
-        event->time += passed_.count();
+        event->time = time_;
         queue_.push_back(std::move(*event));
     }
     read_log_bytes_ = log.size();

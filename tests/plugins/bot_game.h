@@ -45,11 +45,14 @@ public:
     Commands leave(int slot);
     Commands say(int slot, std::string_view text);
 
-    // What happens from now on happens so much later.
-    void pass(std::chrono::seconds time) { passed_ += time; }
+    // The clock of the game stands still but for this.
+    void pass(std::chrono::seconds time) { time_ += time.count(); }
 
     // The player as the bot sees him; nobody's record when the slot is empty.
     Client player(int slot) const;
+    // What is stored against the player who first came under that name, oldest first:
+    // "Kick by censor: Repeated offensive language".
+    std::vector<std::string> penalties(const std::string& name) const;
 
     GameServer server;
     RconClient rcon;
@@ -69,7 +72,7 @@ private:
 
     std::deque<Event> queue_;
     EventHandler handler_;
-    std::chrono::seconds passed_{0};
+    std::int64_t time_ = unix_seconds(now());  // of what the log tells
     std::size_t read_log_bytes_ = 0;
     std::size_t seen_commands_ = 0;
     int marks_ = 0;

@@ -39,7 +39,7 @@ std::string ban_text(const Penalty& ban) {
 }
 
 void turn_away_banned(const Event& event, const BotContext& bot) {
-    const std::optional<Client> player = player_in(bot, event.client_id);
+    const std::optional<Client> player = introduced_by(event, bot);
     if (!player || player->id <= 0 || !bot.storage.is_banned(player->id)) return;
     const std::vector<Penalty> bans = active_bans(bot.storage, player->id);
     const auto longest = std::ranges::max_element(bans, ends_before);

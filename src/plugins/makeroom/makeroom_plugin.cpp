@@ -23,10 +23,9 @@ void MakeroomPlugin::on_startup() {
 }
 
 void MakeroomPlugin::player_joined(const Event& event, const BotContext& bot) {
-    const auto admin = player_in(bot, event.client_id);
+    const auto admin = introduced_by(event, bot);
     if (!admin || admin->level() < settings().min_admin_level) return;
-    // He is identified again when his account becomes known and at every new map. One player going
-    // for him is enough.
+    // He is introduced again at every new map. One player going for him is enough.
     if (std::exchange(is_welcomed_[visit_of(*admin)], true)) return;
     if (bot.clients.count() < settings().max_players) return;
     const auto player = lowest_player(bot, *admin);

@@ -62,7 +62,7 @@ void NameCheckerPlugin::on_startup() {
 }
 
 void NameCheckerPlugin::check_joined(const Event& event, const BotContext& bot) {
-    const auto player = player_in(bot, event.client_id);
+    const auto player = introduced_by(event, bot);
     // While the game server has not said who he is, he has no name that could be wrong.
     if (!player || (player->guid.empty() && player->name.empty())) return;
     kick_for_name(bot, *player, player->name);

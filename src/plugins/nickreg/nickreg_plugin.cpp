@@ -40,7 +40,7 @@ void NickregPlugin::on_startup() {
 }
 
 void NickregPlugin::check(const Event& event, const BotContext& bot) {
-    const auto player = player_in(bot, event.client_id);
+    const auto player = introduced_by(event, bot);
     if (!player) return;
     const auto owner = owners_.find(plain_form(player->name));
     if (owner == owners_.end()) return;

@@ -1,0 +1,202 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "base/log.h"
+#include "core/level.h"
+#include "plugins/bot_game.h"
+
+namespace qv {
+namespace {
+
+using test::BotGame;
+using test::Commands;
+using test::GameServer;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using namespace std::chrono_literals;
+
+Commands start_round(BotGame& game) {
+    return game.play([](GameServer& server) { server.start_round(); });
+}
+
+// Chat
+
+TEST(SpamControl, WarnsWhoWritesTooMuchOrTheSameAgain) {
+    BotGame game{
+        {{.name = "spamcontrol", .settings = Json{{"max_messages", 4}, {"time_window_secs", 1}}}}};
+    const std::string slow_down = "tell 3 ^1Spam warning: slow down!";
+    const std::string stop_repeating = "tell 3 ^1Spam warning: stop repeating!";
+    game.join(3, "Rico");
+    EXPECT_THAT(game.say(3, "hi"), IsEmpty());
+    EXPECT_THAT(game.say(3, "hi"), IsEmpty());
+    EXPECT_THAT(game.say(3, "hi"), ElementsAre(stop_repeating));
+    EXPECT_THAT(game.say(3, "hi"), IsEmpty());
+    EXPECT_THAT(game.say(3, "anybody here?"), ElementsAre(slow_down));
+    std::this_thread::sleep_for(1s);
+    EXPECT_THAT(game.say(3, "hello"), IsEmpty());
+}
+
+TEST(Login, ProvesAPasswordThatNobodyElseSees) {
+    BotGame game{{{.name = "login"}, {.name = "censor", .settings = Json{{"bad_words", {"x"}}}}}};
+    game.join(1, "Guest");
+    game.join(2, "Admin", level::moderator);
+    struct Case {
+        int slot;
+        const char* line;
+        const char* answer;
+    };
+    const Case cases[] = {
+        {1, "!login secret", "^7You don't need to login"},
+        {1, "!setpassword four", "^2Password set successfully"},
+        {2, "!login", "Usage: !login <password>"},
+        {2, "!login secret", "^1No password set. Use !setpassword first"},
+        {2, "!setpassword  ", "Usage: !setpassword <password>"},
+        {2, "!setpassword abc", "^1Password must be at least 4 characters"},
+        {2, "!SetPassword  two Xords ", "^2Password set successfully"},
+        {2, "!login two xords", "^1Invalid password"},
+        {2, "!LOGIN two Xords", "^2Login successful"},
+    };
+    for (const Case& c : cases) {
+        EXPECT_THAT(game.say(c.slot, c.line),
+                    ElementsAre("tell " + std::to_string(c.slot) + " " + c.answer))
+            << c.line;
+    }
+    EXPECT_THAT(game.say(2, "@login two Xords"), IsEmpty());
+    EXPECT_THAT(game.player(2).get_var("login", "password")->dump(), Not(HasSubstr("Xords")));
+    game.leave(2);
+    game.join(2, "Admin");
+    EXPECT_THAT(game.say(2, "!login two Xords"), ElementsAre(HasSubstr("No password set")));
+}
+
+// Votes
+
+TEST(Callvote, KeepsVotesAndCancelsThoseThatAreNotAllowed) {
+    BotGame game{
+        {{.name = "callvote", .settings = Json{{"min_level", 2}, {"blocked_votes", {"kick", 3}}}}}};
+    game.join(1, "Guest");
+    game.join(2, "Regular", level::regular);
+    const auto call = [&](int slot, std::string_view vote) {
+        return game.play([&](GameServer& server) { server.call_vote(slot, vote); });
+    };
+    EXPECT_THAT(call(2, "map ut4_casa"), IsEmpty());
+    EXPECT_THAT(call(2, "KICK Rico the great"),
+                ElementsAre("tell 2 ^1Callvote 'kick' is not allowed", "veto"));
+    EXPECT_THAT(call(1, "restart"),
+                ElementsAre("tell 1 ^1You do not have permission to call votes", "veto"));
+
+    std::vector<std::string> votes;
+    for (const VoteRecord& vote : game.storage->get_recent_votes(10)) {
+        EXPECT_EQ(vote.client_id, game.player(vote.client_name == "Guest" ? 1 : 2).id);
+        votes.push_back(vote.client_name + ": " + vote.vote_type + " '" + vote.vote_data + "'");
+    }
+    EXPECT_THAT(votes, testing::UnorderedElementsAre("Regular: map 'ut4_casa'",
+                                                     "Regular: kick 'Rico the great'",
+                                                     "Guest: restart ''"));
+}
+
+TEST(Callvote, GoesOnWithoutARecordOfTheCaller) {
+    const log::Capture log;
+    BotGame game{{{.name = "callvote", .settings = Json{{"blocked_votes", {"map"}}}}}};
+    EXPECT_THAT(game.happen(game.events.make("EVT_CLIENT_CALLVOTE", Text{"map ut4_casa"}, 7)),
+                ElementsAre("tell 7 ^1Callvote 'map' is not allowed", "veto"));
+    EXPECT_THAT(log.text(), HasSubstr("Failed to persist vote to DB"));
+}
+
+// Slots
+
+TEST(SpecChecker, FreesTheSlotsOfThoseWhoOnlyWatch) {
+    BotGame game{{{.name = "specchecker", .settings = Json{{"min_players", 3}}}}};
+    game.join(1, {.name = "Rico", .team = Team::Spectator});
+    game.join(2, {.name = "Chief", .team = Team::Spectator}, level::moderator);
+    game.pass(500s);
+    EXPECT_THAT(start_round(game), IsEmpty());
+    game.play([](GameServer& server) {
+        server.change_team(1, Team::Red);
+        server.change_team(1, Team::Spectator);
+    });
+    EXPECT_THAT(game.join(3, {.name = "Ana", .team = Team::Red}), IsEmpty());
+    const auto after = [&](std::chrono::seconds time) {
+        game.pass(time);
+        return start_round(game);
+    };
+    EXPECT_THAT(after(60s), IsEmpty());
+    EXPECT_THAT(after(1s), ElementsAre("tell 1 ^3WARNING: ^7You will be kicked for spectating in "
+                                       "^1239 ^7seconds. Join a team!"));
+    EXPECT_THAT(after(59s), IsEmpty());
+    EXPECT_THAT(after(1s), ElementsAre(HasSubstr("in ^1179 ^7seconds")));
+    EXPECT_THAT(after(179s),
+                ElementsAre("tell 1 ^1You have been kicked for spectating too long on a full "
+                            "server",
+                            "clientkick 1"));
+}
+
+TEST(Afk, TakesIdlePlayersOutOfTheGame) {
+    const Commands moved = {"forceteam 1 spectator",
+                            "tell 1 ^7AFK: You have been inactive too long"};
+    for (const bool move : {true, false}) {
+        BotGame game{
+            {{.name = "afk", .settings = Json{{"min_players", 3}, {"move_to_spec", move}}}}};
+        game.join(1, {.name = "Rico", .team = Team::Red});
+        game.join(2, {.name = "Ana", .team = Team::Red});
+        game.say(1, "hello");
+        game.say(2, "hello");
+        game.pass(301s);
+        EXPECT_THAT(start_round(game), IsEmpty());
+        game.join(3, {.name = "New", .team = Team::Blue});
+        game.play([](GameServer& server) { server.hit(2, 1); });
+        EXPECT_EQ(start_round(game), move ? moved : Commands{"clientkick 1"});
+    }
+}
+
+TEST(Makeroom, LetsOnePlayerGoForAnAdmin) {
+    BotGame game{{{.name = "makeroom", .settings = Json{{"max_players", 5}}}}};
+    game.join(1, "Regular", level::regular);
+    game.join(2, "Rico");
+    game.join(3, "Ana");
+    game.join(4, "Boss", level::super_admin);
+    EXPECT_THAT(game.join(5, "Bob"), IsEmpty());
+    game.leave(5);
+    // His account becomes known a moment after him; that makes him no second admin.
+    EXPECT_THAT(game.join(5, {.name = "Chief", .auth = "chief"}, level::moderator),
+                ElementsAre("tell 2 ^1Server is full. Making room for an admin.", "clientkick 2"));
+    game.join(2, "Rico");
+    EXPECT_THAT(game.play([](GameServer& server) { server.change_map("ut4_abbey"); }), IsEmpty());
+}
+
+TEST(VpnCheck, RefusesListedAddresses) {
+    BotGame game{
+        {{.name = "vpncheck",
+          .settings = Json{{"blocked_ranges",
+                            {"10.0.0.0 - 10.255.255.255", "200.0.0.9-200.0.0.1", "192.0.2.0/24",
+                             "198.51.100.300-199.0.0.0", 5, "203.0.113.7-203.0.113.7"}}}}}};
+    struct Case {
+        const char* address;
+        bool is_blocked;
+    };
+    for (const Case& c :
+         {Case{"10.0.0.0", true}, Case{"10.255.255.255", true}, Case{"11.0.0.0", false},
+          Case{"200.0.0.5", false}, Case{"192.0.2.1", false}, Case{"198.60.0.1", false},
+          Case{"203.0.113.7", true}, Case{"203.0.113.8", false}}) {
+        EXPECT_EQ(game.join(3, {.name = "Rico", .ip = c.address}),
+                  c.is_blocked ? Commands{"clientkick 3"} : Commands{})
+            << c.address;
+        game.leave(3);
+    }
+}
+
+TEST(HeldSettings, AreShownWhenTheBotStarts) {
+    const log::Capture log;
+    const BotGame game{
+        {{.name = "countryfilter",
+          .settings = Json{{"mode", "allowlist"}, {"countries", {"us", "US", "De", 4}}}},
+         {.name = "pingwatch", .settings = Json{{"max_ping", 300}}}}};
+    EXPECT_THAT(log.text(), HasSubstr("CountryFilter plugin started mode=Allowlist countries=2"));
+    EXPECT_THAT(log.text(), HasSubstr("PingWatch plugin started max_ping=300"));
+}
+
+}  // namespace
+}  // namespace qv

@@ -1,0 +1,170 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/log.h"
+#include "plugins/bot_game.h"
+
+namespace qv {
+namespace {
+
+using test::BotGame;
+using test::Commands;
+using test::GameServer;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+Commands rename(BotGame& game, int slot, std::string_view name) {
+    return game.play([&](GameServer& server) { server.rename(slot, name); });
+}
+
+// Chat and names against the administrator's patterns
+
+struct Censor : testing::Test {
+    static PluginConfig entry(const char* action) {
+        return {.name = "censor",
+                .settings = Json{{"bad_words", {" badger ", "(", "", 7, "über"}},
+                                 {"bad_names", {"^evil"}},
+                                 {"action", action}}};
+    }
+    BotGame game{{entry(" BAN ")}};
+};
+
+TEST_F(Censor, WarnsForBadWordsAndKicksInTheEnd) {
+    game.join(3, "Rico");
+    EXPECT_THAT(game.say(3, "good game"), IsEmpty());
+    EXPECT_THAT(game.say(3, "you BADGERS"), ElementsAre("tell 3 ^1Watch your language! ^7(1/3)"));
+    EXPECT_THAT(rename(game, 3, "Über"), ElementsAre("tell 3 ^1Watch your language! ^7(2/3)"));
+    EXPECT_THAT(game.play([](GameServer& server) { server.say_team(3, "badger"); }),
+                ElementsAre("tell 3 ^1Kicked for repeated offensive language", "clientkick 3"));
+    EXPECT_THAT(game.penalties("Rico"), ElementsAre("Kick by censor: Repeated offensive language"));
+}
+
+TEST_F(Censor, CountsForThePlayerAndNotForHisSlot) {
+    game.join(3, "Rico");
+    game.say(3, "badger");
+    game.play([](GameServer& server) { server.change_map("ut4_abbey"); });
+    EXPECT_THAT(game.say(3, "badger"), ElementsAre(HasSubstr("(2/3)")));
+    game.leave(3);
+    game.join(3, "Ana");
+    EXPECT_THAT(game.say(3, "badger"), ElementsAre(HasSubstr("(1/3)")));
+}
+
+TEST_F(Censor, RemovesWhoTakesABadName) {
+    game.join(3, "Rico");
+    EXPECT_THAT(rename(game, 3, "Evil badger"), ElementsAre("banclient 3"));
+    EXPECT_THAT(game.penalties("Rico"),
+                ElementsAre("Ban by censor: Offensive player name (matched (?i)^evil)"));
+
+    BotGame mild{{entry("remove")}};
+    mild.join(3, "Rico");
+    EXPECT_THAT(rename(mild, 3, "Evil"), ElementsAre("clientkick 3"));
+}
+
+TEST_F(Censor, SaysWhichPatternsItSkips) {
+    const log::Capture log;
+    const BotGame same{{entry("kick")}};
+    EXPECT_THAT(log.text(), HasSubstr("censor: skipping empty bad_words entry"));
+    EXPECT_THAT(log.text(), HasSubstr("censor: skipping invalid bad_words regex pattern=( error="));
+    EXPECT_THAT(log.text(), HasSubstr("Censor plugin started bad_words=2 bad_names=1"));
+}
+
+TEST(BannedNames, AreRefusedWhateverTheirColours) {
+    BotGame game{{{.name = "censorurt"}}};
+    // Once, although his account becomes known a moment after him.
+    EXPECT_THAT(game.join(3, {.name = "The ^1N^2a^3zi", .auth = "nazi"}),
+                ElementsAre("clientkick 3"));
+    EXPECT_THAT(game.penalties("The ^1N^2a^3zi"),
+                ElementsAre(R"(Kick by censorurt: Offensive player name (matched (?i)\bnazi\b))"));
+    EXPECT_THAT(game.join(3, "Nazira"), IsEmpty());
+    EXPECT_THAT(rename(game, 3, "Adolf"), ElementsAre("clientkick 3"));
+
+    BotGame own{
+        {{.name = "censorurt", .settings = Json{{"banned_names", {"clan"}}, {"action", "ban"}}}}};
+    EXPECT_THAT(own.join(3, "Adolf"), IsEmpty());
+    EXPECT_THAT(own.join(4, "[CLAN]Rico"), ElementsAre("banclient 4"));
+}
+
+// Players who cannot be told apart
+
+struct NameChecker : testing::Test {
+    BotGame game{{{.name = "namechecker"}}};
+};
+
+TEST_F(NameChecker, RefusesNamesThatSayNothing) {
+    struct Case {
+        const char* name;
+        bool is_forbidden;
+    };
+    for (const Case& c : {Case{"PLAYER", true}, Case{"^1Unnamed^7Player", true}, Case{"^1^2", true},
+                          Case{"NewPlayer", true}, Case{"PlayerOne", false}}) {
+        const Commands commands = game.join(3, c.name);
+        if (c.is_forbidden) {
+            EXPECT_THAT(commands, ElementsAre("tell 3 ^1Forbidden player name", "clientkick 3"))
+                << c.name;
+            EXPECT_THAT(game.penalties(c.name),
+                        ElementsAre("Kick by namechecker: Forbidden player name"));
+        } else {
+            EXPECT_THAT(commands, IsEmpty()) << c.name;
+        }
+    }
+}
+
+TEST_F(NameChecker, RefusesTheNameOfAnother) {
+    game.join(3, "Bob");
+    EXPECT_THAT(game.join(4, "^1bob"),
+                ElementsAre("tell 4 ^1Duplicate player name", "clientkick 4"));
+    game.join(5, "Ana");
+    EXPECT_THAT(rename(game, 5, "BOB"),
+                ElementsAre("tell 5 ^1Duplicate player name", "clientkick 5"));
+    // His game crashed, and the server still shows him in his old slot.
+    EXPECT_THAT(game.join(6, "Bob"), IsEmpty());
+}
+
+TEST_F(NameChecker, WaitsUntilTheServerHasSaidWhoSomeoneIs) {
+    game.server.ignore("dumpuser", 1);
+    EXPECT_THAT(game.join(3, {.name = "Rico", .auth = "rico"}), IsEmpty());
+    game.clients.update("3", [](Client& player) { player.name.clear(); });
+    EXPECT_THAT(game.happen(game.events.make("EVT_CLIENT_AUTH", Empty{}, 3)), IsEmpty());
+}
+
+TEST_F(NameChecker, EndsConstantRenaming) {
+    game.join(3, "Rico");
+    const auto rename_times = [&](int times) {
+        for (int i = 0; i < times; ++i) {
+            EXPECT_THAT(rename(game, 3, "Rico" + std::to_string(i)), IsEmpty());
+            game.pass(std::chrono::seconds(10));
+        }
+    };
+    rename_times(5);
+    game.pass(std::chrono::seconds(300));
+    rename_times(5);
+    EXPECT_THAT(rename(game, 3, "Rico"),
+                ElementsAre("tell 3 ^1Too many name changes", "clientkick 3"));
+    EXPECT_THAT(game.penalties("Rico"), ElementsAre("Kick by namechecker: Too many name changes"));
+    game.join(3, "Ana");
+    EXPECT_THAT(rename(game, 3, "Anabel"), IsEmpty());
+}
+
+TEST(Nicknames, BelongToTheirOwner) {
+    const auto entry = [](bool warn) {
+        return PluginConfig{.name = "nickreg",
+                            .settings = Json{{"warn_before_kick", warn},
+                                             {"nicknames", {{"^1Rico", "@1"}, {"Ana", "me"}}}}};
+    };
+    BotGame game{{entry(true)}};
+    EXPECT_THAT(game.join(3, "RICO"), IsEmpty());  // the first who is stored has number 1
+    game.leave(3);
+    EXPECT_THAT(game.join(4, {.name = "^2rico", .guid = "GUID-impostor"}),
+                ElementsAre("tell 4 ^1WARNING: ^7This nickname is registered. Change your name or "
+                            "you will be kicked."));
+    EXPECT_THAT(game.join(5, "Ana"), IsEmpty());
+
+    BotGame strict{{entry(false)}};
+    strict.join(3, "Rico");
+    EXPECT_THAT(strict.join(4, {.name = "Rico", .guid = "GUID-impostor"}),
+                ElementsAre("clientkick 4"));
+}
+
+}  // namespace
+}  // namespace qv

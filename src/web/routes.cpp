@@ -3,6 +3,7 @@
 #include "web/api/auth.h"
 #include "web/api/commands.h"
 #include "web/api/game.h"
+#include "web/api/players.h"
 #include "web/router.h"
 
 namespace qv::web {
@@ -15,6 +16,8 @@ constexpr auto routes = std::to_array<Route>({
     {"GET", "/auth/me", AuthUser, signed_in_user},
 
     {"GET", "/commands", AuthUser, list_commands},
+
+    {"GET", "/players", AuthUser, list_players},
 
     {"GET", "/server/status", AuthUser, server_status},
     {"POST", "/server/rcon", AdminOnly, rcon_command},

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <optional>
+#include <vector>
 
 #include "base/text.h"
+#include "plugins/chat_lines.h"
 
 namespace qv::web {
 namespace {
@@ -82,7 +84,10 @@ Response rcon_command(const Call& call) {
 Response server_say(const Call& call) {
     const std::string message = text_under(call.body<Json>(), "message").value_or("");
 
-    call.bot().say(message);
+    // The game cuts off what is too long for it.
+    std::vector<std::string> lines = chat_lines(message);
+    if (lines.empty()) lines.emplace_back();
+    for (const std::string& line : lines) call.bot().say(line);
     return json({{"status", "ok"}});
 }
 

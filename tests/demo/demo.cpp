@@ -1,5 +1,6 @@
 // Runs the bot against a simulated game server on which an evening is played, so that everything it
-// does can be seen without a game: `demo path/to/quorvane`.
+// does can be seen without a game: `demo path/to/quorvane`. With `--by-hand` nobody plays by
+// himself (see by_hand.h).
 
 #include <arpa/inet.h>
 #include <fmt/format.h>
@@ -21,6 +22,7 @@
 #include "base/process.h"
 #include "base/random.h"
 #include "base/thread.h"
+#include "demo/by_hand.h"
 #include "support/game_server.h"
 #include "support/match.h"
 #include "support/temp_folder.h"
@@ -157,7 +159,7 @@ std::string run_bot(const std::vector<std::string>& command, const std::stop_tok
     return fault.what();
 }
 
-int run(const std::string& executable) {
+int run(const std::string& executable, bool by_hand) {
     const support::TempFolder folder;
     test::GameServer server;
     const std::uint16_t port = free_port();
@@ -171,8 +173,9 @@ int run(const std::string& executable) {
         ending = run_bot({executable, file.string()}, over.get_token());
         over.request_stop();
     });
-    const std::jthread players =
-        start_thread("players", [&](const std::stop_token& stop) { play(server, stop); });
+    const std::jthread players = start_thread("players", [&](const std::stop_token& stop) {
+        by_hand ? play_by_hand(server, stop) : play(server, stop);
+    });
     const std::jthread commands =
         start_thread("commands", [&](const std::stop_token& stop) { show_commands(server, stop); });
     const std::jthread address = start_thread(
@@ -190,8 +193,11 @@ int run(const std::string& executable) {
 }  // namespace qv::demo
 
 int main(int argc, char** argv) try {
-    if (argc != 2) throw qv::Error("Usage: {} path/to/quorvane", argv[0]);
-    return qv::demo::run(argv[1]);
+    const bool by_hand = argc == 3 && std::string_view(argv[2]) == "--by-hand";
+    if (argc != 2 && !by_hand) {
+        throw qv::Error("Usage: {} path/to/quorvane [--by-hand]", argv[0]);
+    }
+    return qv::demo::run(argv[1], by_hand);
 } catch (const std::exception& error) {
     fmt::print(stderr, "{}\n", error.what());
     return 1;

@@ -1,0 +1,7 @@
+import './style.css'; // first, so that the parts can differ from it
+
+import { render } from 'preact';
+
+import { App } from './app';
+
+render(<App />, document.body);

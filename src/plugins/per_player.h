@@ -18,7 +18,8 @@ struct Visit {
 Visit visit_of(const Client& player);
 Visit visit_in(const BotContext& bot, std::int64_t slot);
 
-// What a plugin remembers of each player for as long as he stays.
+// What a plugin remembers of each player for as long as he stays. Nobody has to clear up when he
+// leaves.
 template <class T>
 class PerPlayer {
 public:

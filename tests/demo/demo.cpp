@@ -88,7 +88,7 @@ enabled = false
 
 [[plugins]]
 name = "censor"
-settings = {{ bad_words = ["noob"], max_warnings = 3 }}
+settings = {{ bad_words = ["shit"], max_warnings = 3 }}
 
 [[plugins]]
 name = "tk"

@@ -10,9 +10,6 @@ AfkPlugin::AfkPlugin()
     on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY", "EVT_CLIENT_KILL", "EVT_CLIENT_DAMAGE",
         "EVT_CLIENT_KILL_TEAM", "EVT_CLIENT_DAMAGE_TEAM"},
        &AfkPlugin::note_activity);
-    on({"EVT_CLIENT_DISCONNECT"}, [this](const Event& event, const BotContext&) {
-        if (event.client_id) last_active_.forget(*event.client_id);
-    });
     on({"EVT_GAME_ROUND_START"}, &AfkPlugin::remove_idle);
 }
 

@@ -19,7 +19,7 @@ struct CountryFilterSettings {
                     "shown in the log; nobody is removed for his country")
                 .choices({"blocklist", "allowlist"}),
             setting("kick_message", &CountryFilterSettings::kick_message, "Message",
-                    "Kept for later; nobody is removed for his country"),
+                    "Without effect: nobody is removed for his country"),
             setting("countries", &CountryFilterSettings::countries, "Countries",
                     "Codes of two letters, such as US"));
     }

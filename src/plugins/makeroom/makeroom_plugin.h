@@ -15,7 +15,7 @@ struct MakeroomSettings {
     static auto table() {
         return std::tuple(
             setting("max_players", &MakeroomSettings::max_players, "Full at",
-                    "With as many players as this, the server counts as full"),
+                    "As many players as the server has slots"),
             setting("min_admin_level", &MakeroomSettings::min_admin_level, "Admins from level",
                     "Room is made for players of this admin level and above, and never by kicking "
                     "one of them"));

@@ -39,9 +39,6 @@ NameCheckerPlugin::NameCheckerPlugin()
                   .after_plugins = {"admin"}}) {
     on({"EVT_CLIENT_AUTH"}, &NameCheckerPlugin::check_joined);
     on({"EVT_CLIENT_NAME_CHANGE"}, &NameCheckerPlugin::check_new_name);
-    on({"EVT_CLIENT_DISCONNECT"}, [this](const Event& event, const BotContext&) {
-        if (event.client_id) change_times_.forget(*event.client_id);
-    });
     settings_loaded();
 }
 

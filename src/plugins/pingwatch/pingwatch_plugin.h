@@ -16,9 +16,9 @@ struct PingWatchSettings {
             setting("max_ping", &PingWatchSettings::max_ping, "Highest ping (ms)",
                     "Only shown in the log; nobody is removed for his ping"),
             setting("warn_threshold", &PingWatchSettings::warn_threshold, "Ping to warn at (ms)",
-                    "Kept for later; nobody is warned for his ping"),
+                    "Without effect: nobody is warned for his ping"),
             setting("max_warnings", &PingWatchSettings::max_warnings, "Warnings",
-                    "Kept for later; nobody is warned for his ping"));
+                    "Without effect: nobody is warned for his ping"));
     }
 };
 

@@ -17,11 +17,6 @@ SpawnkillPlugin::SpawnkillPlugin()
         spawn_times_.clear();
         spawn_kills_.clear();
     });
-    on({"EVT_CLIENT_DISCONNECT"}, [this](const Event& event, const BotContext&) {
-        if (!event.client_id) return;
-        spawn_times_.forget(*event.client_id);
-        spawn_kills_.forget(*event.client_id);
-    });
 }
 
 void SpawnkillPlugin::on_startup() {

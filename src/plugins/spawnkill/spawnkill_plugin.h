@@ -19,7 +19,8 @@ struct SpawnkillSettings {
             setting("grace_period_secs", &SpawnkillSettings::grace_period_secs,
                     "Grace period (seconds)",
                     "Killing a player so soon after he came into the game is a spawn kill"),
-            setting("max_spawnkills", &SpawnkillSettings::max_spawnkills, "Spawn kills until then",
+            setting("max_spawnkills", &SpawnkillSettings::max_spawnkills,
+                    "Spawn kills until the penalty",
                     "From this spawn kill of a round on, the penalty applies; before it, a polite "
                     "request"),
             setting("action", &SpawnkillSettings::action, "Penalty",

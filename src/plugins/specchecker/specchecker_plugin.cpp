@@ -17,9 +17,6 @@ SpecCheckerPlugin::SpecCheckerPlugin()
     on({"EVT_CLIENT_TEAM_CHANGE", "EVT_CLIENT_TEAM_CHANGE2", "EVT_CLIENT_JOIN"},
        &SpecCheckerPlugin::team_changed);
     on({"EVT_CLIENT_AUTH"}, &SpecCheckerPlugin::check_all);
-    on({"EVT_CLIENT_DISCONNECT"}, [this](const Event& event, const BotContext&) {
-        if (event.client_id) spectators_.forget(*event.client_id);
-    });
     on({"EVT_GAME_ROUND_START", "EVT_GAME_ROUND_END"}, &SpecCheckerPlugin::check_all);
 }
 

@@ -151,9 +151,7 @@ void TkPlugin::last_one(const BotContext& bot, const Client& caller, std::string
 void TkPlugin::clear_player(const BotContext& bot, const Client& caller,
                             std::string_view argument) {
     const auto refuse = [&](std::string_view why) { bot.message(*caller.cid, why); };
-    if (caller.level() < level::moderator) {
-        return refuse(no_permission);
-    }
+    if (caller.level() < level::moderator) return refuse(no_permission);
     if (argument.empty()) return refuse("Usage: !forgiveclear <player>");
     const std::vector<Client> found = find_connected(bot, argument);
     if (found.empty()) return refuse(fmt::format("^7No player found matching ^3{}", argument));

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
 #include "storage/create_storage.h"
+#include "storage/dsn.h"
+#include "storage/mysql/connection.h"
 #include "support/mariadb.h"
 
 namespace qv {
@@ -19,6 +21,27 @@ TEST(MysqlStore, GoesOnWhenTheServerCameBack) {
     store->save_alias(id, "anna");
     server.restart();
     EXPECT_EQ(store->get_aliases(id).at(0).num_used, 1u);
+}
+
+TEST(MysqlStore, GivesAnOlderDatabaseWhatItLacks) {
+    const std::string dsn = test::MariaDb::shared().new_database();
+    sql::MysqlConnection old(parse_dsn(dsn));
+    old.run_once(
+        "CREATE TABLE servers (id BIGINT AUTO_INCREMENT PRIMARY KEY, name VARCHAR(255) NOT NULL, "
+        "address VARCHAR(255) NOT NULL, port INT NOT NULL, status VARCHAR(32) NOT NULL, "
+        "current_map TEXT, player_count INT NOT NULL DEFAULT 0, max_clients INT NOT NULL DEFAULT "
+        "0, "
+        "last_seen DATETIME, config_json TEXT, config_version BIGINT NOT NULL DEFAULT 0, "
+        "cert_fingerprint TEXT, created_at DATETIME NOT NULL DEFAULT CURRENT_TIMESTAMP, "
+        "updated_at DATETIME NOT NULL DEFAULT CURRENT_TIMESTAMP)");
+    old.run_once(
+        "INSERT INTO servers (name, address, port, status) VALUES ('old', 'h', 1, 'online')");
+    for (int start = 0; start < 2; ++start) {
+        const GameServer server = create_storage(dsn)->get_servers().at(0);
+        EXPECT_EQ(server.name, "old");
+        EXPECT_EQ(server.update_interval, 3600u);
+        EXPECT_TRUE(server.update_enabled);
+    }
 }
 
 TEST(MysqlStore, KeepsThePasswordOutOfItsErrors) {

@@ -103,7 +103,8 @@ SqliteConnection::SqliteConnection(const std::string& path) {
     if (sqlite3_open_v2(name.c_str(), &database_, flags | uri, nullptr) != SQLITE_OK) {
         const std::string reason = database_ ? sqlite3_errmsg(database_) : "out of memory";
         sqlite3_close(database_);
-        throw StorageError(StorageError::Kind::ConnectionFailed, reason);
+        throw StorageError(StorageError::Kind::ConnectionFailed,
+                           fmt::format("{}: {}", reason, path));
     }
     sqlite3_busy_timeout(database_, 5000);
     sqlite3_db_config(database_, SQLITE_DBCONFIG_ENABLE_FKEY, 1, nullptr);

@@ -168,8 +168,8 @@ public:
     // Writes the whole record. To change a stored one use change_server().
     virtual Id save_server(const GameServer& server) = 0;
     // Reads the record, lets the function change it and writes it back, with nobody in between;
-    // false when there is no such record. The function must not call the store. The same holds for
-    // change_hub() and change_bug_job().
+    // false when there is no such record. The function must not call the store, and may be called
+    // again with a fresh record. The same holds for change_hub() and change_bug_job().
     virtual bool change_server(Id id, const std::function<void(GameServer&)>& change) = 0;
     // Stamps last_seen unless the new status is "offline".
     virtual void update_server_status(Id id, std::string_view status,

@@ -240,11 +240,14 @@ std::vector<KnownUser> SqliteStorage::get_server_known_users(Id server_id) {
 
         // What the players' own records say counts more than what one server saw.
         using Record = std::tuple<std::string, Id, std::string, std::string, std::string, Text>;
-        for (auto& [guid, id, name, ip, auth, last_visit] :
-             db.all<Record>("SELECT guid, id, name, ip, auth, last_visit FROM clients")) {
-            const auto entry = known.find(guid);
-            if (entry == known.end()) continue;
-            KnownUser& user = entry->second;
+        for (auto& [guid, id, name, ip, auth, last_visit] : db.all<Record>(
+                 "SELECT guid, id, name, ip, auth, last_visit FROM clients WHERE group_bits <> 0 "
+                 "OR guid IN (SELECT client_guid FROM server_clients WHERE server_id = ? "
+                 "UNION SELECT m.client_guid FROM player_group_members m "
+                 "JOIN server_player_groups spg ON spg.player_group_id = m.player_group_id "
+                 "WHERE spg.server_id = ?)",
+                 server_id, server_id)) {
+            KnownUser& user = known[guid];
             user.client_id = id;
             if (!name.empty()) user.client_name = name;
             if (!ip.empty()) user.ip = ip;

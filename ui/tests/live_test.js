@@ -124,20 +124,22 @@ test('every colour of the game is legible, in the light and in the dark', async 
   await see(chat().getByText('c9'));
   for (const colorScheme of ['light', 'dark']) {
     await page.emulateMedia({ colorScheme });
-    const contrasts = await chat().getByText(/^c\d$/).evaluateAll((texts) => {
-      const luminance = (color) => {
-        const [r, g, b] = color.match(/[\d.]+/g).map((part) => {
-          const value = part / 255;
-          return value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4;
+    const contrasts = await chat()
+      .getByText(/^c\d$/)
+      .evaluateAll((texts) => {
+        const luminance = (color) => {
+          const [r, g, b] = color.match(/[\d.]+/g).map((part) => {
+            const value = part / 255;
+            return value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4;
+          });
+          return 0.2126 * r + 0.7152 * g + 0.0722 * b;
+        };
+        const ground = luminance(getComputedStyle(texts[0].closest('.panel')).backgroundColor);
+        return texts.map((text) => {
+          const ink = luminance(getComputedStyle(text).color);
+          return (Math.max(ink, ground) + 0.05) / (Math.min(ink, ground) + 0.05);
         });
-        return 0.2126 * r + 0.7152 * g + 0.0722 * b;
-      };
-      const ground = luminance(getComputedStyle(texts[0].closest('.panel')).backgroundColor);
-      return texts.map((text) => {
-        const ink = luminance(getComputedStyle(text).color);
-        return (Math.max(ink, ground) + 0.05) / (Math.min(ink, ground) + 0.05);
       });
-    });
     assert.equal(contrasts.length, 10);
     assert.ok(Math.min(...contrasts) >= 4.5, `${colorScheme}: ${contrasts}`);
   }

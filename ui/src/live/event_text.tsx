@@ -14,10 +14,10 @@ const deeds: Record<string, string> = {
   EVT_CLIENT_BAN: 'was banned',
 };
 
-const sides: Record<string, string> = { Spectator: 'the spectators', Free: 'no team' };
+const sides: Record<string, string> = { Red: 'Red', Blue: 'Blue', Spectator: 'the spectators' };
 
-// The event in words; null for what an administrator need not know of. Kills, hits and flags are the
-// game itself, and there are so many that they would bury the rest.
+// The event in words; null for what an administrator need not know of. Kills, hits and flags are
+// the game itself, and there are so many that they would bury the rest.
 export function eventText(event: NamedEvent): ComponentChildren {
   const who = <PlayerName name={event.client_name} />;
   const text = typeof event.data === 'string' ? event.data : '';
@@ -25,7 +25,7 @@ export function eventText(event: NamedEvent): ComponentChildren {
     case 'EVT_CLIENT_NAME_CHANGE':
       return [<PlayerName name={event.old_name} />, ' is now ', <PlayerName name={text} />];
     case 'EVT_CLIENT_TEAM_CHANGE':
-      return [who, ` went to ${sides[text] ?? text}`];
+      return sides[text] ? [who, ` went to ${sides[text]}`] : null;
     case 'EVT_CLIENT_KILL_TEAM':
       return [who, ' killed team mate ', <PlayerName name={event.target_name} />];
     case 'EVT_GAME_MAP_CHANGE':

@@ -17,6 +17,7 @@ export function LivePage({ api, onSignOut }: { api: Api; onSignOut: () => void }
   const live = useLive(api);
   const [view, setView] = useState<(typeof views)[number]>('Chat'); // of the three, on a phone
   const { user } = api.session;
+  const count = live.players?.length ?? 0;
   const hostname = live.status?.hostname ?? 'Game server';
 
   // Tells those who hear the page that they are in.
@@ -33,7 +34,7 @@ export function LivePage({ api, onSignOut }: { api: Api; onSignOut: () => void }
         <h1 ref={title} tabIndex={-1}>
           <GameText text={hostname} />
         </h1>
-        <p class="quiet">{live.status && summary(live.status, live.players.length)}</p>
+        <p class="quiet">{live.status && summary(live.status, count)}</p>
         <button onClick={onSignOut} title={`Signed in as ${user.username}`}>
           Sign out
         </button>
@@ -55,7 +56,7 @@ export function LivePage({ api, onSignOut }: { api: Api; onSignOut: () => void }
         {views.map((each) => (
           <button key={each} aria-pressed={each === view} onClick={() => setView(each)}>
             {each}
-            {each === 'Players' && ` ${live.players.length}`}
+            {each === 'Players' && ` ${count}`}
           </button>
         ))}
       </nav>
@@ -73,7 +74,7 @@ function ConnectionState({ connection, retry }: { connection: Connection; retry:
   const isLost = connection === 'lost';
   return (
     <div class="connection" data-lost={isLost}>
-      <span role="status">{isLost && 'No connection to Quorvane. Trying again by itself.'}</span>
+      <span role="status">{isLost && 'No connection to Quorvane. Trying again…'}</span>
       {isLost && <button onClick={retry}>Try now</button>}
     </div>
   );

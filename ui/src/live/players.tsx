@@ -9,14 +9,14 @@ const teams = [
   { team: 'Unknown', title: 'Connecting' },
 ] as const;
 
-// Who is on the server, by team, the best first.
-export function Players({ players }: { players: Player[] }) {
+// Who is on the server, by team, the best first. Null: not known yet.
+export function Players({ players }: { players: Player[] | null }) {
   return (
     <section class="panel players" aria-labelledby="players-title">
       <h2 id="players-title">Players</h2>
       <div class="scroll" tabIndex={0} role="group" aria-labelledby="players-title">
-        {players.length === 0 && <p class="quiet">Nobody is on the server.</p>}
-        {players.length > 0 && (
+        {players?.length === 0 && <p class="quiet">Nobody is on the server.</p>}
+        {players && players.length > 0 && (
           <table>
             <thead>
               <tr>

@@ -113,7 +113,7 @@ export function displayName(player: Player) {
 export function useLive(api: Api) {
   const [connection, setConnection] = useState<Connection>('opening');
   const [status, setStatus] = useState<ServerStatus | null>(null);
-  const [players, setPlayers] = useState<Player[]>([]);
+  const [players, setPlayers] = useState<Player[] | null>(null); // null: not known yet
   const [chat, addChat] = useLog<ChatLine>();
   const [events, addEvent] = useLog<NamedEvent>();
   const feed = useRef<Feed>();

@@ -12,10 +12,12 @@ export interface GameEvent {
   data: unknown;
 }
 
-export type Connection = 'opening' | 'open' | 'lost';
+// Blocked: the server answers, but something in between lets no websocket pass.
+export type Connection = 'opening' | 'open' | 'lost' | 'blocked';
 
 const firstPause = 1_000;
 const longestPause = 30_000;
+const patience = 10_000; // with an answer that does not come
 
 // The live feed. It connects again by itself after longer and longer pauses, and at once when the
 // device comes back to the network or the page into view.
@@ -82,20 +84,24 @@ export class Feed {
     url.searchParams.set('token', this.api.session.token);
     const socket = new WebSocket(url);
     this.socket = socket;
+    this.timer = setTimeout(() => socket.close(), patience);
+    let failure: Connection = 'blocked';
     socket.onopen = () => {
+      clearTimeout(this.timer);
+      failure = 'lost';
       this.pause = firstPause;
       this.onConnection('open');
     };
     socket.onmessage = ({ data }) => this.onEvent(JSON.parse(data));
     socket.onclose = () => {
-      if (this.socket === socket) this.lose();
+      if (this.socket === socket) this.lose(failure);
     };
   }
 
-  private lose() {
+  private lose(failure: Connection = 'lost') {
     this.socket = undefined;
     if (this.closed) return;
-    this.onConnection('lost');
+    this.onConnection(failure);
     clearTimeout(this.timer);
     this.timer = setTimeout(this.retry, this.pause);
     this.pause = Math.min(this.pause * 2, longestPause);

@@ -70,12 +70,17 @@ function summary(status: ServerStatus, players: number) {
   return `${status.map_name ?? 'no map yet'} · ${players}${places} players`;
 }
 
+const failures: Partial<Record<Connection, string>> = {
+  lost: 'No connection to Quorvane. Trying again…',
+  blocked: 'The live feed does not get through. A proxy in between must let websockets pass.',
+};
+
 function ConnectionState({ connection, retry }: { connection: Connection; retry: () => void }) {
-  const isLost = connection === 'lost';
+  const failure = failures[connection];
   return (
-    <div class="connection" data-lost={isLost}>
-      <span role="status">{isLost && 'No connection to Quorvane. Trying again…'}</span>
-      {isLost && <button onClick={retry}>Try now</button>}
+    <div class="connection" data-failed={Boolean(failure)}>
+      <span role="status">{failure}</span>
+      {failure && <button onClick={retry}>Try now</button>}
     </div>
   );
 }

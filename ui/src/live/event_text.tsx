@@ -1,7 +1,7 @@
 import type { ComponentChildren } from 'preact';
 
 import { GameText, PlayerName } from '../game_text';
-import type { NamedEvent } from './use_live';
+import type { NamedEvent } from './names';
 
 // What players do and what is done to them; the reason or the text follows.
 const deeds: Record<string, string> = {

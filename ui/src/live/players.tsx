@@ -1,5 +1,6 @@
 import { PlayerName } from '../game_text';
-import { type Player, displayName } from './use_live';
+import { displayName } from './names';
+import type { Player } from './use_live';
 
 const teams = [
   { team: 'Red', title: 'Red' },

@@ -28,6 +28,10 @@ constexpr std::string_view mark = "\xff\xff\xff\xff";
 constexpr std::size_t reply_header_size = 10;  // the mark, "print" and a line feed
 constexpr std::size_t largest_datagram = 65536;
 
+// Where a peer that never stops sending is cut off. The longest lists of maps take some 100 KB.
+constexpr std::size_t largest_reply = 1024 * 1024;
+constexpr std::chrono::milliseconds overtime{500};
+
 // A UDP socket that is connected to one peer.
 class Socket {
 public:
@@ -79,7 +83,7 @@ std::string without_passwords(std::string_view command) {
     const auto same_letter = [](char a, char b) { return (a | 0x20) == b; };
     const auto found =
         std::search(command.begin(), command.end(), secret.begin(), secret.end(), same_letter);
-    const std::size_t end_of_name = command.find(' ', found - command.begin());
+    const std::size_t end_of_name = command.find_first_of(" \t", found - command.begin());
     if (end_of_name == std::string_view::npos) return std::string(command);
     return std::string(command.substr(0, end_of_name)) + " ***";
 }
@@ -133,11 +137,14 @@ RconReply RconClient::send(std::string_view command) const {
     Socket socket(address_);
     socket.send(build_rcon_packet(command));
 
-    // Nothing in an answer marks its end, so the whole window is listened to.
+    // Nothing in an answer marks its end, so the whole window is listened to. What has come by then
+    // counts, even when it is read later.
     const auto deadline = Clock::now() + reply_window_;
     RconReply reply;
     try {
-        while (const auto datagram = socket.receive(deadline)) {
+        while (reply.text.size() < largest_reply && Clock::now() < deadline + overtime) {
+            const auto datagram = socket.receive(deadline);
+            if (!datagram) break;
             reply.answered = true;
             reply.text += without_header(*datagram);
         }

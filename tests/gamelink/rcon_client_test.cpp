@@ -42,6 +42,18 @@ TEST(RconAnswer, WithoutTextIsStillAnAnswer) {
     EXPECT_FALSE(rcon.send("status").answered);
 }
 
+TEST(RconAnswer, IsCutOffWhenItNeverEnds) {
+    for (const bool without_text : {true, false}) {
+        test::GameServer server;
+        server.answer_without_text(without_text);
+        server.answer_without_end();
+        const RconClient rcon(server.address(), server.password(), 50ms);
+        const RconReply reply = rcon.send("status");
+        EXPECT_TRUE(reply.answered);
+        EXPECT_LT(reply.text.size(), 2'000'000u);
+    }
+}
+
 TEST(RconAnswer, ReachesTheCallThatAskedForIt) {
     test::GameServer server;
     const RconClient rcon(server.address(), server.password(), 100ms);

@@ -83,9 +83,12 @@ void GameServer::serve(const std::stop_token& stop) {
             ::recvfrom(socket_.get(), buffer.data(), buffer.size(), 0, generic, &length);
         if (stop.stop_requested()) return;
         if (size < 0) continue;
-        for (const std::string& datagram : answer({buffer.data(), static_cast<size_t>(size)})) {
-            ::sendto(socket_.get(), datagram.data(), datagram.size(), 0, generic, length);
-        }
+        const auto datagrams = answer({buffer.data(), static_cast<size_t>(size)});
+        do {
+            for (const std::string& datagram : datagrams) {
+                ::sendto(socket_.get(), datagram.data(), datagram.size(), 0, generic, length);
+            }
+        } while (without_end_ && !stop.stop_requested());
     }
 }
 
@@ -346,6 +349,10 @@ void GameServer::split_answers(std::size_t bytes) {
 void GameServer::answer_without_text(bool without) {
     std::lock_guard lock(mutex_);
     without_text_ = without;
+}
+
+void GameServer::answer_without_end() {
+    without_end_ = true;
 }
 
 }  // namespace qv::test

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
@@ -112,6 +113,8 @@ public:
     void split_answers(std::size_t bytes);
     // Every answer is a datagram without text.
     void answer_without_text(bool without = true);
+    // The next answer is sent again and again, until the server goes away.
+    void answer_without_end();
 
 private:
     struct Command {
@@ -163,6 +166,7 @@ private:
     int refused_ = 0;
     std::size_t datagram_text_ = 1300;
     bool without_text_ = false;
+    std::atomic<bool> without_end_ = false;
 
     std::jthread thread_;
 };

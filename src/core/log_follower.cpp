@@ -32,6 +32,10 @@ bool LogTailer::open_file() {
     Descriptor file(::open(path_.c_str(), O_RDONLY | O_CLOEXEC));
     struct stat status {};
     if (!file || ::fstat(file.get(), &status) != 0) return false;
+    if (S_ISDIR(status.st_mode)) {
+        errno = EISDIR;
+        return false;
+    }
     file_ = std::move(file);
     device_ = status.st_dev;
     inode_ = status.st_ino;
@@ -100,10 +104,25 @@ bool LogTailer::read_more() {
     const int fault = errno;
     buffer_.resize(kept + (size > 0 ? size : 0));
     if (size > 0) position_ += size;
-    if (size < 0) {
-        log::warn("Error reading log file — will retry", {{"error", system_error_text(fault)}});
+    const bool failed_before = std::exchange(is_failing_, size < 0);
+    if (is_failing_) {
+        if (!failed_before) {
+            log::warn("Error reading log file — will retry", {{"error", system_error_text(fault)}});
+        }
+        renew_descriptor();
     }
     return size > 0;
+}
+
+// A remote file system that was away gives nothing more to those who had the file open.
+void LogTailer::renew_descriptor() {
+    Descriptor file(::open(path_.c_str(), O_RDONLY | O_CLOEXEC));
+    struct stat status {};
+    if (file && ::fstat(file.get(), &status) == 0 && is_followed(status)) file_ = std::move(file);
+}
+
+bool LogTailer::is_followed(const struct stat& status) const {
+    return status.st_dev == device_ && status.st_ino == inode_;
 }
 
 // At the end of the file: whether the log goes on at the first byte of another one, or of this one
@@ -112,7 +131,7 @@ bool LogTailer::follow_replacement() {
     struct stat status {};
     if (::stat(path_.c_str(), &status) != 0) return false;
     const std::uint64_t size = status.st_size;
-    const bool same_file = status.st_dev == device_ && status.st_ino == inode_;
+    const bool same_file = is_followed(status);
     if (same_file && size >= position_) return false;
     if (!same_file) {
         // Rotation creates the new file before the game server lets go of the old one.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <sys/types.h>
+#include <sys/stat.h>
 
 #include <chrono>
 #include <cstdint>
@@ -32,6 +32,8 @@ private:
     bool read_more();
     bool follow_replacement();
     bool open_file();
+    void renew_descriptor();
+    bool is_followed(const struct stat& status) const;
 
     const std::filesystem::path path_;
     const std::chrono::nanoseconds poll_interval_;
@@ -40,6 +42,7 @@ private:
     dev_t device_ = 0;
     ino_t inode_ = 0;
     std::uint64_t position_ = 0;  // up to which the file was read
+    bool is_failing_ = false;     // the latest attempt to read it failed
 
     std::string buffer_;       // what was read
     std::size_t taken_ = 0;    // of it, what was handed out

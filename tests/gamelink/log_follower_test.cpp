@@ -1,7 +1,9 @@
 #include "core/log_follower.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <stop_token>
@@ -138,6 +140,24 @@ TEST_F(LogFollower, WaitsForTheNextLineOrForItsEnd) {
         stop.request_stop();
     });
     EXPECT_EQ(tailer.next_line(stop.get_token()), std::nullopt);
+}
+
+// As after a remote file system was away: what was open stays useless, the file itself is there.
+TEST_F(LogFollower, GoesOnWhereItWasWhenItsOpenFileFails) {
+    append("old\n");
+    tailer.start();
+    append("one\nha");
+    EXPECT_THAT(lines(), ElementsAre("one"));
+    for (const auto& open : fs::directory_iterator("/proc/self/fd")) {
+        std::error_code gone;
+        if (fs::read_symlink(open, gone) != fs::canonical(log)) continue;
+        const int unreadable = ::open(log.c_str(), O_WRONLY | O_CLOEXEC);
+        ::dup2(unreadable, std::stoi(open.path().filename()));
+        ::close(unreadable);
+    }
+    append("lf\n");
+    EXPECT_THAT(lines(), IsEmpty());
+    EXPECT_THAT(lines(), ElementsAre("half"));
 }
 
 TEST_F(LogFollower, ReadsAFileThatComesLater) {

@@ -95,6 +95,8 @@ INSTANTIATE_TEST_SUITE_P(
         // A name that pretends to be the account of somebody else.
         Case{"AccountValidated: 3 - x - owner - 9 - rico77 - 6",
              R"(EVT_CLIENT_AUTH 3 - Text("rico77"))"},
+        Case{"AccountValidated: 3 - x - owner - rico77 - ",
+             R"(EVT_CLIENT_AUTH 3 - Text("rico77"))"},
         Case{"AccountRejected: 3 - Rico - no account", "ignored"}));
 
 INSTANTIATE_TEST_SUITE_P(

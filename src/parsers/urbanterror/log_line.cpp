@@ -124,9 +124,9 @@ constexpr LogLineRule rules[] = {
     {R"(^ClientBegin:\s+(\d+)$)", "EVT_CLIENT_JOIN", 1},
     {R"(^ClientDisconnect:\s+(\d+)$)", "EVT_CLIENT_DISCONNECT", 1},
     {R"re(^Callvote:\s+(\d+)\s+-\s+"(.*)"$)re", "EVT_CLIENT_CALLVOTE", 1, 0, last_group},
-    // Slot, name, account, notoriety. The name may hold hyphens, so the account is found from the
-    // right: otherwise a player could name himself into somebody else's account.
-    {R"(^AccountValidated:\s+(\d+)\s+-\s+.+\s+-\s+(.+?)\s+-\s+.+$)", "EVT_CLIENT_AUTH", 1, 0,
+    // Slot, name, account, notoriety, which may be empty. The name may hold hyphens, so the account
+    // is found from the right: otherwise a player could name himself into somebody else's account.
+    {R"(^AccountValidated:\s+(\d+)\s+-\s+.+\s+-\s+(.+?)\s+-(?:\s.*)?$)", "EVT_CLIENT_AUTH", 1, 0,
      last_group},
     {R"(^AccountRejected:\s+(\d+)\s+-\s+.+?\s+-\s+(.+)$)", ""},
     {R"(^InitRound:)", "EVT_GAME_ROUND_START"},

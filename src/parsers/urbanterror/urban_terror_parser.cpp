@@ -58,7 +58,7 @@ bool is_console_command(std::string_view name) {
         "veto",        "kickall",    "kickbots",        "disconnect",     "reconnect",
         "net_restart", "fs_restart", "vid_restart",     "snd_restart",    "crash",
         "error",       "freeze",     "startserverdemo", "stopserverdemo", "stoprecord",
-        "clear",       "flushbans",  "heartbeat",
+        "clear",       "flushbans",  "heartbeat",       "cvar_restart",   "game_restart",
     };
     return std::ranges::any_of(commands, [&](std::string_view command) {
         return equal_ignoring_ascii_case(name, command);

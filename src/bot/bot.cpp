@@ -1,12 +1,11 @@
 #include "bot/bot.h"
 
 #include <chrono>
-#include <cmath>
 #include <exception>
 #include <thread>
 #include <utility>
 
-#include "base/error.h"
+#include "base/file.h"
 #include "base/interrupt.h"
 #include "base/log.h"
 #include "base/thread.h"
@@ -20,15 +19,6 @@ namespace {
 
 // How many events may wait for the plugins before the game log is read no further.
 constexpr std::size_t event_queue_size = 1024;
-
-std::chrono::nanoseconds poll_interval(double seconds) {
-    if (!std::isfinite(seconds) || seconds < 0) {
-        throw Error("[server] delay must be a number of seconds from 0 up");
-    }
-    using Seconds = std::chrono::duration<double>;
-    return std::chrono::duration_cast<std::chrono::nanoseconds>(
-        Seconds(std::clamp(seconds, 0.01, 60.0)));
-}
 
 }  // namespace
 
@@ -102,7 +92,10 @@ void Bot::serve() {
         wait_for_interrupt(stop_.get_token());
         return;
     }
-    GameLog game_log(*server_.game_log, poll_interval(server_.delay), wording_.following);
+    const std::chrono::duration<double> delay(server_.delay);
+    GameLog game_log(expand_home(*server_.game_log),
+                     std::chrono::duration_cast<std::chrono::nanoseconds>(delay),
+                     wording_.following);
     game_log.open();  // before anyone is asked for, so that nobody who joins meanwhile is missed
     synchronise(context_, wording_);
     game_log.follow(parser_, events_, stop_.get_token());

@@ -27,7 +27,7 @@ void bound_periods(QuorvaneConfig& config) {
     constexpr std::uint64_t year = 365 * 24 * 3600;
     constexpr std::uint32_t year_of_hours = 365 * 24;
 
-    bound("server.delay", config.server.delay, 0.01, 3600.0);
+    bound("server.delay", config.server.delay, 0.01, 60.0);
     bound<std::uint64_t>("update.check_interval", config.update.check_interval, 1, year);
     bound("map_repo.refresh_interval_hours", config.map_repo.refresh_interval_hours, 0u,
           year_of_hours);

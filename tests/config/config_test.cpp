@@ -74,7 +74,7 @@ TEST(Config, moves_periods_into_their_bounds_and_says_so) {
     EXPECT_EQ(delay("-1"), 0.01);
     EXPECT_EQ(delay("0.0"), 0.01);
     EXPECT_EQ(delay("nan"), 0.01);
-    EXPECT_EQ(delay("inf"), 3600.0);
+    EXPECT_EQ(delay("inf"), 60.0);
     EXPECT_THAT(log.text(), HasSubstr("WARN"));
     EXPECT_THAT(log.text(), HasSubstr("server.delay"));
 

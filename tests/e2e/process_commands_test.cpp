@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include <cstdlib>
 #include <string>
 #include <string_view>
 
@@ -18,8 +19,11 @@ using testing::HasSubstr;
 
 class ProcessCommands : public testing::Test {
 protected:
+    ProcessCommands() { setenv("HOME", game_.log_path().parent_path().c_str(), 1); }
+
     void configure(std::string_view plugins) {
-        replace_file(file_, fmt::format(R"(
+        replace_file(file_,
+                     fmt::format(R"(
 [quorvane]
 bot_name = "b"
 database = "sqlite://{}"
@@ -28,7 +32,7 @@ logfile = ""
 public_ip = "127.0.0.1"
 port = {}
 rcon_password = "{}"
-game_log = "{}"
+game_log = "~/{}"
 delay = 0.05
 [web]
 enabled = false
@@ -38,8 +42,8 @@ enabled = false
 name = "spamcontrol"
 enabled = false
 {})",
-                                        (folder_ / "bot.db").string(), game_.port(),
-                                        game_.password(), game_.log_path().string(), plugins));
+                                 (folder_ / "bot.db").string(), game_.port(), game_.password(),
+                                 game_.log_path().filename().string(), plugins));
     }
 
     // What the bot answers to the owner of the server.

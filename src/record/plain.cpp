@@ -15,8 +15,15 @@ namespace {
 template <class F>
 std::string shortest(F number) {
     if (!std::isfinite(number)) return {};
+    // Up to where every whole number has its own value, an exponent would only be harder to read.
+    constexpr F largest_plain = 2 / std::numeric_limits<F>::epsilon();
+    const F size = std::fabs(number);
+    const bool is_plain = size == 0 || (size >= F(1e-5) && size <= largest_plain);
     std::array<char, 32> buffer;
-    const auto end = std::to_chars(buffer.begin(), buffer.end(), number).ptr;
+    const auto end =
+        std::to_chars(buffer.begin(), buffer.end(), number,
+                      is_plain ? std::chars_format::fixed : std::chars_format::scientific)
+            .ptr;
     std::string text(buffer.begin(), end);
     if (text.find_first_of(".e") == std::string::npos) text += ".0";
     return text;

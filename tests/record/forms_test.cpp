@@ -83,9 +83,10 @@ TEST(Forms, OnlyBodiesMayBeFollowedByOtherText) {
     EXPECT_THROW(from_json<Item>(R"({"name":"a"} {"name":"b"})"), ReadError);
 }
 
-TEST(Forms, NumbersThatAreNotFiniteBecomeNull) {
+TEST(Forms, NumbersWithAFractionAreShortAndNullWhenNotFinite) {
     const auto nan = std::numeric_limits<double>::quiet_NaN();
-    EXPECT_EQ(to_json(std::vector<double>{nan, 1e300, 1}), "[null,1e+300,1.0]");
+    EXPECT_EQ(to_json(std::vector<double>{nan, 1e300, 1, 100000, 0.00001, -0.0}),
+              "[null,1e+300,1.0,100000.0,0.00001,-0.0]");
     EXPECT_EQ(to_value(nan), nullptr);
 }
 

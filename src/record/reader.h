@@ -76,7 +76,10 @@ private:
     };
 
     [[noreturn]] void invalid_type(const Found& found, std::string_view expected) {
-        const bool is_hidden = in_.hides_secrets && in_.trail && in_.trail->is_secret;
+        // A text of several lines has perhaps swallowed a secret, for want of a quotation mark.
+        const bool is_hidden =
+            in_.hides_secrets && ((in_.trail && in_.trail->is_secret) ||
+                                  found.text.find('\n') != std::string_view::npos);
         in_.unfit(fmt::format("invalid type: {}, expected {}",
                               is_hidden ? "***" : found.described(), expected));
     }

@@ -103,6 +103,8 @@ TEST_F(StartUp, refuses_a_file_that_does_not_load) {
               "integer out of range at line 2 column 37"},
              {"[server]\npublic_ip = ''\nport = 1\nrcon_password = 77777\n",
               "server.rcon_password: invalid type: ***, expected a string at line 4 column 17"},
+             {"[server]\nport = '''1\nrcon_password = 'hunter2'\n'''",
+              "server.port: invalid type: ***, expected u16 at line 2 column 8"},
          }) {
         replace_file(folder_ / "bot.toml", text);
         const auto result = run({"bot.toml"});

@@ -17,6 +17,7 @@ TEST(StatusReply, GivesOnePlayerARowWhateverTheNameHolds) {
         "--- ----- ---- --------------- ------- --------------------- ----- -----\r\n"
         "  3    -2   48 Rico 7 the 2nd^7      0 10.0.0.5:27960        1234 25000\r\n"
         " 12     0  999 bot^7                50 bot                      0 16384\r\n"
+        "1000     0   48 nobody^7              0 10.0.0.6:27960        1234 25000\n"
         "  4 99999999999 1 ^7 0 1.2.3.4:1 1 1");
     ASSERT_EQ(players.size(), 3u);
     EXPECT_EQ(players[0].slot, "3");

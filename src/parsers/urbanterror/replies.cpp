@@ -30,7 +30,7 @@ std::vector<StatusPlayer> read_status(std::string_view reply) {
     static const Pattern row(R"(^\s*(\d+)\s+(-?\d+)\s+(\d+)\s+(.*?)\s+\d+\s+(\S+)\s+\d+\s+\d+$)");
     std::vector<StatusPlayer> players;
     for (const std::string_view line : lines(reply)) {
-        if (const auto match = row.match(line)) {
+        if (const auto match = row.match(line); match && slot_number((*match)[1])) {
             const Pattern::Match& group = *match;
             players.push_back({.slot = std::string(group[1]),
                                .score = parse_number<std::int32_t>(group[2]).value_or(0),

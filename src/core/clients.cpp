@@ -19,7 +19,14 @@ std::optional<Client> Clients::disconnect(std::string_view cid) {
     std::unique_lock lock(mutex_);
     const auto player = players_.find(cid);
     if (player == players_.end()) return std::nullopt;
+    names_of_last_.insert_or_assign(player->first, player->second.name);
     return std::move(players_.extract(player).mapped());
+}
+
+std::string Clients::name_of_last(std::string_view cid) const {
+    std::shared_lock lock(mutex_);
+    const auto name = names_of_last_.find(cid);
+    return name == names_of_last_.end() ? std::string() : name->second;
 }
 
 std::optional<Client> Clients::get_by_cid(std::string_view cid) const {

@@ -22,6 +22,8 @@ public:
     // Puts the player into the slot in place of whoever is there. Returns his connection serial.
     std::uint64_t connect(std::string_view cid, Client client);
     std::optional<Client> disconnect(std::string_view cid);
+    // The name of who left the slot last; empty when nobody has.
+    std::string name_of_last(std::string_view cid) const;
 
     std::optional<Client> get_by_cid(std::string_view cid) const;
     std::optional<Client> get_by_id(std::int64_t id) const;  // the first with that database id
@@ -46,6 +48,7 @@ private:
 
     mutable std::shared_mutex mutex_;
     std::map<std::string, Client, SlotOrder> players_;
+    std::map<std::string, std::string, SlotOrder> names_of_last_;
     std::uint64_t last_serial_ = 0;
 };
 

@@ -33,6 +33,7 @@ public:
     // What is absent keeps its default.
     virtual void on_load_config(const Json* settings) { (void)settings; }
     virtual void on_startup() {}
+    // The context outlives the plugin.
     virtual void on_event(const Event& event, const BotContext& bot) = 0;
     // The event keys that it wants; nothing means every event.
     virtual std::optional<std::vector<std::string_view>> subscribed_events() const = 0;

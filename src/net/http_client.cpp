@@ -127,7 +127,8 @@ HttpResponse HttpClient::Connections::perform(CURL* curl, std::stop_token stop) 
     if (exchange.too_large) throw HttpError("answer larger than {} bytes", options.size_limit);
     if (result == CURLE_ABORTED_BY_CALLBACK) throw HttpError("stopped");
     if (result != CURLE_OK) {
-        throw HttpError("{}", reason[0] != '\0' ? reason : curl_easy_strerror(result));
+        const bool has_details = reason[0] != '\0' && !options.is_address_secret;
+        throw HttpError("{}", has_details ? reason : curl_easy_strerror(result));
     }
     long status = 0;
     curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);

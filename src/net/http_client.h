@@ -32,11 +32,12 @@ struct HttpOptions {
     std::chrono::milliseconds connect_timeout = std::chrono::seconds(10);
     std::size_t size_limit = 8 * 1024 * 1024;  // of the answer's body
     int redirects = 0;                         // how many are followed
-    std::vector<std::string> headers;          // "Name: value", sent with every request
+    bool is_address_secret = false;            // no HttpError then shows any part of a URL
+    std::vector<std::string> headers = {};     // "Name: value", sent with every request
     // With a certificate authority of one's own the system's are not trusted.
-    std::filesystem::path ca_certificate;
-    std::filesystem::path client_certificate;
-    std::filesystem::path client_key;
+    std::filesystem::path ca_certificate = {};
+    std::filesystem::path client_certificate = {};
+    std::filesystem::path client_key = {};
 };
 
 // Sends requests and waits for the answers. Any number of threads may use one client at once;

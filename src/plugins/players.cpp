@@ -20,6 +20,11 @@ std::string player_name(const BotContext& bot, std::int64_t slot) {
     return player ? player->name : "Player#" + slot_text(slot);
 }
 
+std::string name_of_leaver(const BotContext& bot, std::int64_t slot) {
+    const std::string name = bot.clients.name_of_last(slot_text(slot));
+    return player_in(bot, slot) || name.empty() ? player_name(bot, slot) : name;
+}
+
 std::int64_t database_id(const BotContext& bot, std::int64_t slot) {
     const std::optional<Client> player = player_in(bot, slot);
     return player ? player->id : 0;

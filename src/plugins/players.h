@@ -22,6 +22,10 @@ std::optional<Client> introduced_by(const Event& event, const BotContext& bot);
 // The recorded name, colour codes included; "Player#3" when nobody is in slot 3.
 std::string player_name(const BotContext& bot, std::int64_t slot);
 
+// The name of the player who has just left that slot: he is out of the table before anybody hears
+// of it. "Player#3" when nobody was in slot 3.
+std::string name_of_leaver(const BotContext& bot, std::int64_t slot);
+
 // The stored player in that slot; 0 when nobody is there or he is not stored.
 std::int64_t database_id(const BotContext& bot, std::int64_t slot);
 

@@ -77,7 +77,8 @@ std::string_view without_header(std::string_view datagram) {
     return datagram;
 }
 
-// For the log: what follows a name that holds "password" is a secret.
+}  // namespace
+
 std::string without_passwords(std::string_view command) {
     constexpr std::string_view secret = "password";
     const auto same_letter = [](char a, char b) { return (a | 0x20) == b; };
@@ -87,8 +88,6 @@ std::string without_passwords(std::string_view command) {
     if (end_of_name == std::string_view::npos) return std::string(command);
     return std::string(command.substr(0, end_of_name)) + " ***";
 }
-
-}  // namespace
 
 std::string SocketAddress::text() const {
     std::array<char, INET6_ADDRSTRLEN> host{};

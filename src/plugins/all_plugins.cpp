@@ -6,18 +6,32 @@
 #include "plugins/callvote/callvote_plugin.h"
 #include "plugins/censor/censor_plugin.h"
 #include "plugins/censorurt/censorurt_plugin.h"
+#include "plugins/chatlogger/chatlogger_plugin.h"
 #include "plugins/countryfilter/countryfilter_plugin.h"
+#include "plugins/customcommands/customcommands_plugin.h"
+#include "plugins/discord/discord_plugin.h"
+#include "plugins/firstkill/firstkill_plugin.h"
+#include "plugins/flagannounce/flagannounce_plugin.h"
+#include "plugins/follow/follow_plugin.h"
+#include "plugins/geowelcome/geowelcome_plugin.h"
+#include "plugins/headshotcounter/headshotcounter_plugin.h"
 #include "plugins/login/login_plugin.h"
 #include "plugins/makeroom/makeroom_plugin.h"
+#include "plugins/mapconfig/mapconfig_plugin.h"
 #include "plugins/namechecker/namechecker_plugin.h"
 #include "plugins/nickreg/nickreg_plugin.h"
 #include "plugins/pingwatch/pingwatch_plugin.h"
 #include "plugins/poweradminurt/poweradminurt_plugin.h"
+#include "plugins/scheduler/scheduler_plugin.h"
 #include "plugins/spamcontrol/spamcontrol_plugin.h"
 #include "plugins/spawnkill/spawnkill_plugin.h"
 #include "plugins/specchecker/specchecker_plugin.h"
+#include "plugins/spree/spree_plugin.h"
+#include "plugins/stats/stats_plugin.h"
 #include "plugins/tk/tk_plugin.h"
 #include "plugins/vpncheck/vpncheck_plugin.h"
+#include "plugins/welcome/welcome_plugin.h"
+#include "plugins/xlrstats/xlrstats_plugin.h"
 
 namespace qv {
 
@@ -30,17 +44,31 @@ std::vector<std::unique_ptr<BuiltInPlugin>> make_plugins() {
     plugins.push_back(std::make_unique<CensorurtPlugin>());
     plugins.push_back(std::make_unique<SpamControlPlugin>());
     plugins.push_back(std::make_unique<TkPlugin>());
+    plugins.push_back(std::make_unique<WelcomePlugin>());
+    plugins.push_back(std::make_unique<GeowelcomePlugin>());
+    plugins.push_back(std::make_unique<ChatLogPlugin>());
     plugins.push_back(std::make_unique<PingWatchPlugin>());
     plugins.push_back(std::make_unique<CountryFilterPlugin>());
+    plugins.push_back(std::make_unique<StatsPlugin>());
+    plugins.push_back(std::make_unique<XlrstatsPlugin>());
     plugins.push_back(std::make_unique<NameCheckerPlugin>());
     plugins.push_back(std::make_unique<SpecCheckerPlugin>());
+    plugins.push_back(std::make_unique<HeadshotCounterPlugin>());
     plugins.push_back(std::make_unique<AdvPlugin>());
     plugins.push_back(std::make_unique<AfkPlugin>());
     plugins.push_back(std::make_unique<CallvotePlugin>());
+    plugins.push_back(std::make_unique<CustomcommandsPlugin>());
+    plugins.push_back(std::make_unique<DiscordPlugin>());
+    plugins.push_back(std::make_unique<FirstkillPlugin>());
+    plugins.push_back(std::make_unique<FlagannouncePlugin>());
+    plugins.push_back(std::make_unique<FollowPlugin>());
     plugins.push_back(std::make_unique<LoginPlugin>());
     plugins.push_back(std::make_unique<MakeroomPlugin>());
+    plugins.push_back(std::make_unique<MapconfigPlugin>());
     plugins.push_back(std::make_unique<NickregPlugin>());
+    plugins.push_back(std::make_unique<SchedulerPlugin>());
     plugins.push_back(std::make_unique<SpawnkillPlugin>());
+    plugins.push_back(std::make_unique<SpreePlugin>());
     plugins.push_back(std::make_unique<VpncheckPlugin>());
     return plugins;
 }

@@ -93,9 +93,14 @@ settings = {{ bad_words = ["shit"], max_warnings = 3 }}
 [[plugins]]
 name = "tk"
 settings = {{ max_team_kills = 2 }}
+
+[[plugins]]
+name = "chatlogger"
+settings = {{ log_dir = "{}" }}
 )",
                        (folder / "demo.db").string(), server.port(), server.password(),
-                       server.log_path().string(), web_port, web_password);
+                       server.log_path().string(), web_port, web_password,
+                       (folder / "chat").string());
 }
 
 constexpr int owner = 0;

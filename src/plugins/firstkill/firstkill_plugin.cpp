@@ -1,0 +1,35 @@
+#include "plugins/firstkill/firstkill_plugin.h"
+
+#include <fmt/format.h>
+
+#include <string>
+#include <utility>
+
+#include "base/log.h"
+#include "plugins/players.h"
+
+namespace qv {
+
+FirstkillPlugin::FirstkillPlugin()
+    : PluginWith("First kill",
+                 {.name = "firstkill", .description = "Announces the first kill of each round"}) {
+    on({"EVT_CLIENT_KILL"}, &FirstkillPlugin::killed);
+    on({"EVT_GAME_ROUND_START"}, [this](const Event&, const BotContext&) { is_claimed_ = false; });
+}
+
+void FirstkillPlugin::on_startup() {
+    log::info("Firstkill plugin started");
+}
+
+void FirstkillPlugin::killed(const Event& event, const BotContext& bot) {
+    if (std::exchange(is_claimed_, true)) return;
+    if (!event.client_id || !event.target_id || event.client_id == event.target_id) return;
+    const auto name = [&](std::int64_t slot) {
+        const auto player = player_in(bot, slot);
+        return player ? player->name : "Someone";
+    };
+    bot.say(fmt::format("^3FIRST KILL: ^2{} ^7killed ^2{}", name(*event.client_id),
+                        name(*event.target_id)));
+}
+
+}  // namespace qv

@@ -1,0 +1,118 @@
+#include "plugins/follow/follow_plugin.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "plugins/commands/command.h"
+#include "plugins/players.h"
+
+namespace qv {
+namespace {
+
+constexpr std::string_view follow_command = "!follow ";
+constexpr std::string_view unfollow_command = "!unfollow ";
+
+std::string_view argument_of(std::string_view command, std::string_view text) {
+    while (text.starts_with(command)) text.remove_prefix(command.size());
+    return trim(text);
+}
+
+std::string nobody_found(std::string_view name) {
+    return fmt::format("^7No player found matching ^1{}", name);
+}
+
+}  // namespace
+
+FollowPlugin::FollowPlugin()
+    : PluginWith("Follow",
+                 {.name = "follow",
+                  .description =
+                      "Admin command to follow a player and get notifications about their activity",
+                  .requires_plugins = {"admin"},
+                  .after_plugins = {"admin"}}) {
+    on({"EVT_CLIENT_SAY"}, &FollowPlugin::said);
+    on({"EVT_CLIENT_KILL"}, &FollowPlugin::killed);
+    on({"EVT_CLIENT_TEAM_CHANGE"}, &FollowPlugin::changed_team);
+    on({"EVT_CLIENT_DISCONNECT"}, &FollowPlugin::left);
+}
+
+void FollowPlugin::on_startup() {
+    log::info("Follow plugin started");
+}
+
+void FollowPlugin::said(const Event& event, const BotContext& bot) {
+    if (!event.client_id || !event.text()) return;
+    const std::int64_t speaker = *event.client_id;
+    const std::string_view text = *event.text();
+    const bool is_follow = text.starts_with(follow_command);
+    if (!is_follow && !text.starts_with(unfollow_command)) {
+        return notify_followers(bot, speaker,
+                                fmt::format("^2{} ^7said: {}", player_name(bot, speaker), text));
+    }
+    const auto player = player_in(bot, speaker);
+    if (!player || player->level() < find_command("follow")->level) {
+        return bot.message(slot_text(speaker), no_permission);
+    }
+    bot.message(slot_text(speaker),
+                is_follow ? follow(bot, speaker, argument_of(follow_command, text))
+                          : unfollow(bot, speaker, argument_of(unfollow_command, text)));
+}
+
+std::string FollowPlugin::follow(const BotContext& bot, std::int64_t follower,
+                                 std::string_view name) {
+    const std::vector<Client> found = bot.clients.find_by_name(name);
+    if (found.empty()) return nobody_found(name);
+    const Client& player = found.front();
+    std::vector<std::int64_t>& followers = followers_[slot_number(*player.cid).value()];
+    if (std::ranges::find(followers, follower) == followers.end()) followers.push_back(follower);
+    log::info("Admin started following player",
+              {{"admin", follower}, {"target", player.id}, {"name", player.name}});
+    return "^7Now following ^2" + player.name;
+}
+
+std::string FollowPlugin::unfollow(const BotContext& bot, std::int64_t follower,
+                                   std::string_view name) {
+    const std::vector<Client> found = bot.clients.find_by_name(name);
+    if (found.empty()) return nobody_found(name);
+    const auto followers = followers_.find(slot_number(*found.front().cid).value());
+    if (followers == followers_.end() || std::erase(followers->second, follower) == 0) {
+        return "^7You are not following that player.";
+    }
+    return "^7Stopped following ^2" + found.front().name;
+}
+
+void FollowPlugin::killed(const Event& event, const BotContext& bot) {
+    if (!event.client_id || !event.target_id) return;
+    const std::string killer = player_name(bot, *event.client_id);
+    const std::string victim = player_name(bot, *event.target_id);
+    notify_followers(bot, *event.client_id, fmt::format("^2{} ^7killed ^2{}", killer, victim));
+    notify_followers(bot, *event.target_id,
+                     fmt::format("^2{} ^7was killed by ^2{}", victim, killer));
+}
+
+void FollowPlugin::changed_team(const Event& event, const BotContext& bot) {
+    if (!event.client_id) return;
+    notify_followers(bot, *event.client_id,
+                     fmt::format("^2{} ^7changed team to ^3{}", player_name(bot, *event.client_id),
+                                 event.text() ? *event.text() : "unknown"));
+}
+
+void FollowPlugin::left(const Event& event, const BotContext& bot) {
+    if (!event.client_id) return;
+    notify_followers(bot, *event.client_id,
+                     fmt::format("^2{} ^7disconnected", name_of_leaver(bot, *event.client_id)));
+}
+
+void FollowPlugin::notify_followers(const BotContext& bot, std::int64_t slot,
+                                    std::string_view text) const {
+    const auto followers = followers_.find(slot);
+    if (followers == followers_.end()) return;
+    for (const std::int64_t follower : followers->second) {
+        bot.message(slot_text(follower), fmt::format("^7[follow] {}", text));
+    }
+}
+
+}  // namespace qv

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <optional>
+#include <stop_token>
+#include <string>
+
+#include "net/http_client.h"
+#include "plugins/background.h"
+#include "plugins/built_in_plugin.h"
+#include "plugins/per_player.h"
+
+namespace qv {
+
+struct GeowelcomeSettings {
+    std::string welcome_message = "^7Player ^2$name ^7connected from ^3$country";
+    bool announce_public = true;
+    std::string geoip_api_url = "http://ip-api.com/json/$ip?fields=status,country,countryCode";
+
+    static auto table() {
+        return std::tuple(
+            setting("welcome_message", &GeowelcomeSettings::welcome_message, "Message",
+                    "With $name, $country and $country_code"),
+            setting("announce_public", &GeowelcomeSettings::announce_public, "Tell everyone",
+                    "When off, only the player himself sees the message"),
+            setting("geoip_api_url", &GeowelcomeSettings::geoip_api_url, "Geo service",
+                    "Web address that tells the country of the address $ip as JSON"));
+    }
+};
+
+// Says from which country a player comes, as soon as a web service has told it.
+class GeowelcomePlugin : public PluginWith<GeowelcomeSettings> {
+public:
+    GeowelcomePlugin();
+    void on_startup() override;
+
+private:
+    struct Country {
+        std::string name;
+        std::string code;
+    };
+
+    void look_up(const Event& event, const BotContext& bot);
+    std::optional<Country> lookup_country(const std::string& url, const std::string& ip,
+                                          const std::stop_token& stop) const;
+
+    PerPlayer<bool> is_looked_up_;
+    const net::HttpClient http_;
+    Background background_{info().name};
+};
+
+}  // namespace qv

@@ -1,0 +1,102 @@
+#include "plugins/mapconfig/apply_config.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cstdint>
+#include <exception>
+#include <string_view>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "parsers/urbanterror/replies.h"
+
+namespace qv::mapconfig {
+namespace {
+
+// The game type to change to; empty when the running one may stay.
+std::string wanted_gametype(const MapConfig& config, const std::optional<std::string>& running) {
+    if (trim(config.supported_gametypes).empty()) return config.gametype;
+    const auto is_running = [&](std::string_view supported) {
+        return running && !trim(supported).empty() && trim(supported) == trim(*running);
+    };
+    if (std::ranges::any_of(split(config.supported_gametypes, ','), is_running)) return "";
+    const std::string standard = config.default_gametype.value_or("");
+    return standard.empty() ? config.gametype : standard;
+}
+
+std::optional<std::string> running_gametype(const BotContext& bot) {
+    try {
+        return read_cvar_value(bot.get_cvar("g_gametype"));
+    } catch (const std::exception&) {
+        return std::nullopt;  // the map's own game type is set then
+    }
+}
+
+void announce(const BotContext& bot, const MapConfig& config) {
+    if (config.startmessage.empty()) return;
+    try {
+        bot.say(config.startmessage);
+    } catch (const std::exception&) {
+        // The settings matter more than the message, and say themselves when the server is gone.
+    }
+}
+
+void send(const BotContext& bot, const std::string& map, const std::string& command) {
+    const std::string shown = without_passwords(command);
+    try {
+        bot.write(command);
+        log::info("Executed map config command", {{"map", map}, {"cmd", shown}});
+    } catch (const std::exception& fault) {
+        log::info("Failed to execute map config command",
+                  {{"map", map}, {"cmd", shown}, {"error", fault.what()}});
+    }
+}
+
+}  // namespace
+
+std::vector<std::string> build_commands(const MapConfig& config,
+                                        const std::optional<std::string>& running_gametype) {
+    std::vector<std::string> commands;
+    const auto set_text = [&](std::string_view variable, const std::string& value) {
+        if (!value.empty()) commands.push_back(fmt::format("{} {}", variable, value));
+    };
+    const auto set = [&](std::string_view variable, std::optional<std::int32_t> value) {
+        if (value) commands.push_back(fmt::format("{} {}", variable, *value));
+    };
+    set_text("g_gametype", wanted_gametype(config, running_gametype));
+    set("capturelimit", config.capturelimit);
+    set("timelimit", config.timelimit);
+    set("fraglimit", config.fraglimit);
+    set_text("g_gear", config.g_gear);
+    set("g_gravity", config.g_gravity);
+    set("g_friendlyfire", config.g_friendlyfire);
+    set("g_teamdamage", config.g_teamdamage);
+    set("g_suddendeath", config.g_suddendeath);
+    set("g_followstrict", config.g_followstrict);
+    set("g_waverespawns", config.g_waverespawns);
+    set("g_bombdefusetime", config.g_bombdefusetime);
+    set("g_bombexplodetime", config.g_bombexplodetime);
+    set("g_swaproles", config.g_swaproles);
+    set("g_maxrounds", config.g_maxrounds);
+    set("g_matchmode", config.g_matchmode);
+    set("g_respawndelay", config.g_respawndelay);
+    if (config.bot > 0) set("bot_minplayers", config.bot);
+    for (const std::string_view line : lines(config.custom_commands)) {
+        if (!trim(line).empty()) commands.emplace_back(trim(line));
+    }
+    return commands;
+}
+
+void apply_config(const BotContext& bot, const MapConfig& config, const std::stop_token& stop) {
+    const auto commands = build_commands(config, running_gametype(bot));
+    log::info("Applying per-map configuration",
+              {{"map", config.map_name}, {"commands", commands.size()}});
+    announce(bot, config);
+    for (const std::string& command : commands) {
+        if (stop.stop_requested()) return;
+        send(bot, config.map_name, command);
+    }
+}
+
+}  // namespace qv::mapconfig

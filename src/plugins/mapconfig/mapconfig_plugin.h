@@ -1,0 +1,21 @@
+#pragma once
+
+#include "plugins/background.h"
+#include "plugins/built_in_plugin.h"
+
+namespace qv {
+
+// Gives the game server the stored settings of each map when it begins. They take several seconds
+// to send; chat commands are answered meanwhile.
+class MapconfigPlugin : public PluginWith<NoSettings> {
+public:
+    MapconfigPlugin();
+    void on_startup() override;
+
+private:
+    void map_changed(const Event& event, const BotContext& bot);
+
+    Background background_{info().name};
+};
+
+}  // namespace qv

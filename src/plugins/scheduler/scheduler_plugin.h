@@ -1,0 +1,43 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "plugins/built_in_plugin.h"
+
+namespace qv {
+
+struct SchedulerSettings {
+    std::vector<Json> tasks;
+
+    static auto table() {
+        return std::tuple(
+            setting("tasks", &SchedulerSettings::tasks, "Tasks",
+                    "Each with an event_trigger such as EVT_GAME_ROUND_START, an action_type "
+                    "(\"rcon\" for a server command, \"say\" for a chat text) and an "
+                    "action_value"));
+    }
+};
+
+// Runs the administrator's server commands, or says his texts, whenever an event happens.
+class SchedulerPlugin : public PluginWith<SchedulerSettings> {
+public:
+    SchedulerPlugin();
+    void on_startup() override;
+    std::optional<std::vector<std::string_view>> subscribed_events() const override;
+    void on_event(const Event& event, const BotContext& bot) override;
+
+private:
+    struct Task {
+        std::string trigger;  // an event key
+        std::string action;
+        bool is_command = false;  // else a text for the chat
+    };
+
+    void settings_loaded() override;
+
+    std::vector<Task> tasks_;
+};
+
+}  // namespace qv

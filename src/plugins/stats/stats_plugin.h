@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+
+#include "plugins/built_in_plugin.h"
+
+namespace qv {
+
+// Counts kills and deaths by slot for as long as the bot runs: "!stats" and "!topstats".
+class StatsPlugin : public PluginWith<NoSettings> {
+public:
+    StatsPlugin();
+    void on_startup() override;
+
+private:
+    struct Figures {
+        std::uint64_t kills = 0;
+        std::uint64_t deaths = 0;
+        std::uint64_t team_kills = 0;
+
+        double ratio() const;
+    };
+
+    void count(const Event& event, bool is_team_kill);
+    void answer(const Event& event, const BotContext& bot);
+    std::string best_slots() const;
+
+    std::map<std::int64_t, Figures> by_slot_;
+};
+
+}  // namespace qv

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "plugins/built_in_plugin.h"
+#include "plugins/per_player.h"
+
+namespace qv {
+
+struct WelcomeSettings {
+    std::string new_player_message =
+        "^7Welcome to the server, ^2$name^7! Type ^3!help^7 for commands.";
+    std::string returning_player_message =
+        "^7Welcome back, ^2$name^7! You were last seen ^3$last_visit^7.";
+
+    static auto table() {
+        return std::tuple(
+            setting("new_player_message", &WelcomeSettings::new_player_message, "New players",
+                    "Told to a player on his first visit; $name is his name"),
+            setting("returning_player_message", &WelcomeSettings::returning_player_message,
+                    "Returning players",
+                    "Told to a player who was here before; $last_visit is when he left"));
+    }
+};
+
+// Greets each player once when he has come: in private, or in public chat with the greeting that he
+// has chosen for himself with "!setgreeting".
+class WelcomePlugin : public PluginWith<WelcomeSettings> {
+public:
+    WelcomePlugin();
+    void on_startup() override;
+
+    // Without a last visit "$last_visit" becomes "never".
+    static std::string format_message(std::string_view message, std::string_view name,
+                                      std::optional<std::string_view> last_visit);
+
+private:
+    void greet(const Event& event, const BotContext& bot);
+    void answer(const Event& event, const BotContext& bot);
+    std::string set_greeting(const BotContext& bot, const Client& player, std::string_view text);
+
+    PerPlayer<bool> is_welcomed_;
+};
+
+}  // namespace qv

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+
+#include "plugins/built_in_plugin.h"
+
+namespace qv {
+
+struct XlrstatsSettings {
+    double kill_bonus = 1.2;
+    double assist_bonus = 0.5;
+    std::uint32_t min_kills = 50;
+
+    static auto table() {
+        return std::tuple(setting("kill_bonus", &XlrstatsSettings::kill_bonus, "Kill bonus",
+                                  "Reserved for rating players; changes nothing yet")
+                              .steps(0.1),
+                          setting("assist_bonus", &XlrstatsSettings::assist_bonus, "Assist bonus",
+                                  "Reserved for rating players; changes nothing yet")
+                              .steps(0.1),
+                          setting("min_kills", &XlrstatsSettings::min_kills, "Kills at least",
+                                  "Who has fewer is not ranked"));
+    }
+};
+
+// Ranks the players who are here: "!xlrstats" and "!xlrtopstats". The figures are variables on the
+// players' records and go with them.
+class XlrstatsPlugin : public PluginWith<XlrstatsSettings> {
+public:
+    XlrstatsPlugin();
+    void on_startup() override;
+
+private:
+    void count(const Event& event, const BotContext& bot);
+    void answer(const Event& event, const BotContext& bot);
+    void show_own(const BotContext& bot, const Client& player) const;
+    void show_best(const BotContext& bot, std::string_view caller) const;
+};
+
+}  // namespace qv

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <chrono>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "core/bot_context.h"
+#include "parsers/urbanterror/urban_terror_parser.h"
+#include "plugins/registry.h"
+#include "storage/create_storage.h"
+#include "support/game_server.h"
+#include "support/temp_folder.h"
+
+namespace qv::test {
+
+// What the parts of a bot work with, in front of a simulated game server: nothing runs by itself.
+struct BotParts {
+    BotParts() { registry.register_plugin(std::make_unique<Witness>(seen)); }
+
+    // What the plugins were handed: keys, with the text where there is one.
+    std::vector<std::string> take_seen() { return std::exchange(seen, {}); }
+    std::string describe(const Event& event) const {
+        std::string line(events.get_key(event.event_type));
+        if (event.text()) line += " " + *event.text();
+        return line;
+    }
+
+    GameServer server;
+    RconClient rcon{server.address(), server.password(), std::chrono::milliseconds(100)};
+    support::TempFolder folder;
+    std::string database = "sqlite://" + (folder / "bot.db").string();
+    std::unique_ptr<Storage> storage = create_storage(database);
+    EventRegistry events;
+    UrbanTerrorParser parser{rcon, events};
+    GameState game{"iourt43"};
+    Clients clients;
+    std::vector<Event> published;
+    BotContext bot{.rcon = rcon,
+                   .storage = *storage,
+                   .game = game,
+                   .event_registry = events,
+                   .parser = parser,
+                   .clients = clients,
+                   .publish = [this](Event event) {
+                       published.push_back(std::move(event));
+                       return true;
+                   }};
+    std::vector<std::string> seen;
+    PluginRegistry registry;
+
+private:
+    class Witness : public Plugin {
+    public:
+        explicit Witness(std::vector<std::string>& seen) : seen_(seen) {}
+        const PluginInfo& info() const override { return info_; }
+        std::optional<std::vector<std::string_view>> subscribed_events() const override {
+            return std::nullopt;
+        }
+        void on_event(const Event& event, const BotContext& bot) override {
+            std::string line(bot.event_registry.get_key(event.event_type));
+            if (event.text()) line += " " + *event.text();
+            seen_.push_back(line);
+        }
+
+    private:
+        PluginInfo info_{.name = "witness", .description = "takes note of every event"};
+        std::vector<std::string>& seen_;
+    };
+};
+
+}  // namespace qv::test

@@ -1,0 +1,179 @@
+#include "bot/event_handler.h"
+
+#include <gmock/gmock.h>
+#include <sqlite3.h>
+
+#include "bot_parts.h"
+
+namespace qv {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+class EventHandling : public testing::Test, protected test::BotParts {
+protected:
+    void handle(std::string_view key, EventData data = Empty{}, std::int64_t slot = 3) {
+        handler_.handle(events.make(key, std::move(data), slot));
+    }
+    // As the game server writes it.
+    void handle_line(std::string line) {
+        const ParsedAction action = parser.parse_line({line, std::nullopt, line});
+        handler_.handle(std::get<Event>(action));
+    }
+    void run_sql(const std::string& statement) const {
+        sqlite3* connection = nullptr;
+        sqlite3_open((folder / "bot.db").c_str(), &connection);
+        sqlite3_exec(connection, statement.c_str(), nullptr, nullptr, nullptr);
+        sqlite3_close(connection);
+    }
+
+    std::vector<std::string> forwarded_;
+    EventHandler handler_{bot, registry,
+                          [this](const Event& event) { forwarded_.push_back(describe(event)); }};
+};
+
+TEST_F(EventHandling, greets_a_new_player_as_known_and_keeps_one_row_for_him) {
+    server.join(3, {.name = "Rico", .guid = "GUID1", .ip = "10.0.0.5", .auth = "rico_acc"});
+    handle("EVT_CLIENT_CONNECT");
+    EXPECT_THAT(take_seen(), ElementsAre("EVT_CLIENT_AUTH", "EVT_CLIENT_CONNECT"));
+    EXPECT_THAT(forwarded_, ElementsAre("EVT_CLIENT_CONNECT"));
+
+    const auto stored = storage->get_client_by_guid("GUID1");
+    ASSERT_TRUE(stored);
+    EXPECT_EQ(stored->name, "Rico");
+    EXPECT_EQ(stored->ip, "10.0.0.5");
+    EXPECT_EQ(stored->auth, "rico_acc");
+    EXPECT_FALSE(stored->last_visit) << "he has not left yet";
+    EXPECT_EQ(clients.get_by_cid("3")->id, stored->id);
+
+    handle("EVT_CLIENT_DISCONNECT");
+    EXPECT_EQ(clients.count(), 0U);
+    EXPECT_TRUE(storage->get_client(stored->id)->last_visit);
+
+    server.rename(3, "Rico2");
+    handle("EVT_CLIENT_CONNECT");
+    EXPECT_EQ(clients.get_by_cid("3")->id, stored->id);
+    EXPECT_TRUE(clients.get_by_cid("3")->last_visit);
+    EXPECT_THAT(storage->get_aliases(stored->id), SizeIs(2));
+}
+
+TEST_F(EventHandling, changes_no_rights_that_were_given_while_he_plays) {
+    server.join(3, {.guid = "GUID1"});
+    handle("EVT_CLIENT_CONNECT");
+    const auto id = clients.get_by_cid("3")->id;
+    storage->set_client_group_bits(id, 8);
+    storage->set_client_greeting(id, "hello there");
+
+    handle("EVT_CLIENT_AUTH", Text{"account"});
+    handle("EVT_CLIENT_DISCONNECT");
+    const auto stored = storage->get_client(id);
+    EXPECT_EQ(stored->group_bits, 8U);
+    EXPECT_EQ(stored->greeting, "hello there");
+    EXPECT_EQ(stored->auth, "account");
+}
+
+TEST_F(EventHandling, lets_nobody_judge_a_player_whom_the_server_did_not_name) {
+    server.ignore("dumpuser 3", 1);
+    server.join(3, {.guid = "GUID1"});
+    handle("EVT_CLIENT_CONNECT");
+    EXPECT_THAT(take_seen(), ElementsAre("EVT_CLIENT_CONNECT"));
+    EXPECT_EQ(clients.get_by_cid("3")->id, 0);
+}
+
+TEST_F(EventHandling, stores_no_second_row_when_the_first_cannot_be_read) {
+    server.join(3, {.guid = "GUID1"});
+    handle("EVT_CLIENT_CONNECT");
+    const auto id = clients.get_by_cid("3")->id;
+    handle("EVT_CLIENT_DISCONNECT");
+    take_seen();
+
+    run_sql("ALTER TABLE clients RENAME TO away");
+    handle("EVT_CLIENT_CONNECT");
+    run_sql("ALTER TABLE away RENAME TO clients");
+    EXPECT_THAT(take_seen(), ElementsAre("EVT_CLIENT_AUTH", "EVT_CLIENT_CONNECT"));
+    EXPECT_EQ(clients.get_by_cid("3")->id, 0);
+    EXPECT_EQ(storage->get_client_by_guid("GUID1")->id, id);
+}
+
+TEST_F(EventHandling, keeps_what_plugins_noted_when_the_map_changes) {
+    server.join(3, {.guid = "GUID1"});
+    handle("EVT_CLIENT_CONNECT");
+    clients.update("3", [](Client& player) { player.set_var("welcome", "welcomed", true); });
+    handle("EVT_CLIENT_CONNECT");
+    EXPECT_TRUE(clients.get_by_cid("3")->get_var("welcome", "welcomed"));
+
+    server.leave(3);
+    server.join(3, {.guid = "GUID2"});
+    handle("EVT_CLIENT_CONNECT");
+    EXPECT_FALSE(clients.get_by_cid("3")->get_var("welcome", "welcomed"));
+}
+
+TEST_F(EventHandling, tells_of_a_new_team_and_a_new_name) {
+    server.join(3, {.name = "Rico", .team = Team::Red});
+    handle("EVT_CLIENT_CONNECT");
+    take_seen();
+    forwarded_.clear();
+
+    const std::string info = R"([["n","Rico"],["t","1"],["n","Rocky"],["n",""],["x","y"]])";
+    handle("EVT_CLIENT_INFO_CHANGE", Text{info});
+    EXPECT_THAT(take_seen(),
+                ElementsAre("EVT_CLIENT_INFO_CHANGE " + info, "EVT_CLIENT_TEAM_CHANGE Red",
+                            "EVT_CLIENT_NAME_CHANGE Rocky"));
+    EXPECT_THAT(forwarded_,
+                ElementsAre("EVT_CLIENT_TEAM_CHANGE Red", "EVT_CLIENT_NAME_CHANGE Rocky",
+                            "EVT_CLIENT_INFO_CHANGE " + info));
+    EXPECT_EQ(clients.get_by_cid("3")->team, Team::Red);
+    EXPECT_EQ(clients.get_by_cid("3")->name, "Rocky");
+
+    handle("EVT_CLIENT_INFO_CHANGE", Text{R"([["n","Rocky"],["t","1"]])"});
+    EXPECT_THAT(take_seen(), SizeIs(1)) << "nothing new";
+    handle("EVT_CLIENT_INFO_CHANGE", Text{R"({"n":"Rico"})"});
+    EXPECT_THAT(take_seen(), SizeIs(1)) << "not a list of pairs";
+}
+
+TEST_F(EventHandling, derives_what_the_log_does_not_say) {
+    for (const auto& [slot, team] : {std::pair{1, Team::Red}, {2, Team::Red}, {3, Team::Blue}}) {
+        Client player("GUID" + std::to_string(slot), "P");
+        player.team = team;
+        clients.connect(std::to_string(slot), player);
+    }
+    struct Case {
+        std::string line;
+        std::vector<std::string> seen;
+    };
+    for (const auto& [line, seen] : std::vector<Case>{
+             {"Kill: 1 2 19: A killed B by UT_MOD_M4", {"EVT_CLIENT_KILL_TEAM"}},
+             {"Kill: 1 3 19: A killed C by UT_MOD_M4", {"EVT_CLIENT_KILL"}},
+             {"Kill: 1 1 7: A killed A by MOD_SUICIDE", {"EVT_CLIENT_KILL"}},
+             {"Kill: 1 9 19: A killed Z by UT_MOD_M4", {"EVT_CLIENT_KILL"}},
+             {"Hit: 2 1 0 30: A hit B in the Head", {"EVT_CLIENT_DAMAGE_TEAM"}},
+             {"Hit: 3 1 0 30: A hit C in the Head", {"EVT_CLIENT_DAMAGE"}},
+             {"Flag: 1 0: team_CTF_blueflag",
+              {"EVT_CLIENT_ACTION flag:0", "EVT_CLIENT_FLAG_DROPPED flag:0"}},
+             {"Flag: 1 1: team_CTF_blueflag",
+              {"EVT_CLIENT_ACTION flag:1", "EVT_CLIENT_FLAG_RETURNED flag:1"}},
+             {"Flag: 1 2: team_CTF_blueflag",
+              {"EVT_CLIENT_ACTION flag:2", "EVT_CLIENT_FLAG_CAPTURED flag:2"}},
+             {"Item: 1 team_CTF_redflag",
+              {"EVT_CLIENT_ITEM_PICKUP team_CTF_redflag",
+               "EVT_CLIENT_FLAG_PICKUP team_CTF_redflag"}},
+             {"Item: 1 ut_weapon_m4", {"EVT_CLIENT_ITEM_PICKUP ut_weapon_m4"}},
+             {"ClientSpawn: 1", {"EVT_CLIENT_SPAWN"}},
+             {"Callvote: 1 - \"map ut4_casa\"", {"EVT_CLIENT_CALLVOTE map ut4_casa"}},
+         }) {
+        handle_line(line);
+        EXPECT_EQ(take_seen(), seen) << line;
+    }
+}
+
+TEST_F(EventHandling, starts_a_map) {
+    game.change([](Game& now) { now.round_number = 7; });
+    handle_line(R"(InitGame: \g_gametype\7\mapname\ut4_casa)");
+    EXPECT_EQ(game.get().map_name, "ut4_casa");
+    EXPECT_EQ(game.get().round_number, 1U);
+}
+
+}  // namespace
+}  // namespace qv

@@ -26,13 +26,16 @@ void on_signal(int) {
 
 }  // namespace
 
-void wait_for_interrupt(const std::stop_token& stop) {
+Interrupt::Interrupt() {
     struct sigaction action {};
     action.sa_handler = on_signal;
     action.sa_flags = SA_RESTART;
     for (const int signal : {SIGINT, SIGTERM}) {
         if (::sigaction(signal, &action, nullptr) != 0) throw Error(system_error_text(errno));
     }
+}
+
+void Interrupt::wait(const std::stop_token& stop) const {
     const std::stop_callback on_stop(stop, [] { alarm_bell.ring(); });
     while (::sem_wait(&alarm_bell.semaphore) != 0) {
         if (errno != EINTR) throw Error(system_error_text(errno));

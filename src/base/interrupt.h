@@ -4,9 +4,14 @@
 
 namespace qv {
 
-// Waits until the process is asked to end, by Ctrl+C or SIGTERM, or until the stop. From then on
-// these signals no longer end the process by themselves. Throws Error when they cannot be waited
-// for.
-void wait_for_interrupt(const std::stop_token& stop = {});
+// From the first of these on, Ctrl+C and SIGTERM no longer end the process at once but end the
+// wait. Throws Error when the signals cannot be had.
+class Interrupt {
+public:
+    Interrupt();
+
+    // Waits for one of the signals, which may have come already, or for the stop.
+    void wait(const std::stop_token& stop = {}) const;
+};
 
 }  // namespace qv

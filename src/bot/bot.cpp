@@ -87,9 +87,10 @@ void Bot::handle_events(EventHandler::Forward forward, const std::stop_token& st
 void Bot::serve() {
     if (!server_.game_log) {
         synchronise(context_, wording_);
+        const Interrupt interrupt;
         log::info("No game log configured — running in RCON-only mode");
         log::info("Press Ctrl+C to stop");
-        wait_for_interrupt(stop_.get_token());
+        interrupt.wait(stop_.get_token());
         return;
     }
     const std::chrono::duration<double> delay(server_.delay);

@@ -22,8 +22,9 @@ void run_master(const QuorvaneConfig& config, const std::string& config_path) {
                                    .storage = *storage,
                                    .live_events = live_events});
     }
+    const Interrupt interrupt;
     log::info("Master server running. Press Ctrl+C to stop.");
-    wait_for_interrupt();
+    interrupt.wait();
     log::info("Master server shutdown complete");
 }
 

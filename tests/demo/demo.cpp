@@ -19,9 +19,11 @@
 #include "base/error.h"
 #include "base/file.h"
 #include "base/interrupt.h"
+#include "base/pattern.h"
 #include "base/process.h"
 #include "base/random.h"
 #include "base/thread.h"
+#include "core/log_follower.h"
 #include "demo/by_hand.h"
 #include "support/game_server.h"
 #include "support/match.h"
@@ -122,18 +124,30 @@ void play(test::GameServer& server, const std::stop_token& stop) {
     }
 }
 
+void show(std::string_view who, std::string_view what) {
+    fmt::print("     {:<4} | {}\n", who, what);
+    std::fflush(stdout);
+}
+
+// What the game server writes into its log, without what happens all the time.
+void show_game(const test::GameServer& server, const std::stop_token& stop) {
+    const Pattern is_worth_showing("(Connect|Disconnect|say|sayteam|Kill|Flag|Callvote|InitGame):");
+    LogTailer log(server.log_path(), 100ms);
+    log.start();
+    while (const auto line = log.next_line(stop)) {
+        if (is_worth_showing.found_in(*line)) show("game", *line);
+    }
+}
+
 // What the bot tells the game server, without the questions that it keeps asking.
 void show_commands(const test::GameServer& server, const std::stop_token& stop) {
+    const Pattern is_question("^(status|players|serverinfo|dumpuser .*)$");
     std::size_t shown = 0;
     while (sleep_for(200ms, stop)) {
         const auto commands = server.commands();
         for (; shown < commands.size(); ++shown) {
-            const std::string& command = commands[shown];
-            const bool is_question = command.starts_with("dumpuser") || command == "status" ||
-                                     command == "players" || command == "serverinfo";
-            if (!is_question) fmt::print("     to the game: {}\n", command);
+            if (!is_question.found_in(commands[shown])) show("bot", commands[shown]);
         }
-        std::fflush(stdout);
     }
 }
 
@@ -165,6 +179,7 @@ std::string run_bot(const std::vector<std::string>& command, const std::stop_tok
 }
 
 int run(const std::string& executable, bool by_hand) {
+    const Interrupt interrupt;
     const support::TempFolder folder;
     test::GameServer server;
     const std::uint16_t port = free_port();
@@ -181,12 +196,14 @@ int run(const std::string& executable, bool by_hand) {
     const std::jthread players = start_thread("players", [&](const std::stop_token& stop) {
         by_hand ? play_by_hand(server, stop) : play(server, stop);
     });
+    const std::jthread game =
+        start_thread("game", [&](const std::stop_token& stop) { show_game(server, stop); });
     const std::jthread commands =
         start_thread("commands", [&](const std::stop_token& stop) { show_commands(server, stop); });
     const std::jthread address = start_thread(
         "address", [&](const std::stop_token& stop) { say_where(port, password, stop); });
 
-    wait_for_interrupt(over.get_token());
+    interrupt.wait(over.get_token());
     const bool has_ended_by_itself = over.stop_requested();
     over.request_stop();
     bot.join();

@@ -1,9 +1,15 @@
+#include <fmt/format.h>
+
+#include <array>
 #include <boost/asio/buffer.hpp>
+#include <boost/asio/write.hpp>
+#include <boost/beast/core/buffers_suffix.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/http.hpp>
 #include <boost/beast/ssl/ssl_stream.hpp>
 #include <boost/beast/websocket/rfc6455.hpp>
 #include <boost/beast/websocket/ssl.hpp>
+#include <mutex>
 #include <optional>
 #include <sstream>
 #include <type_traits>
@@ -17,9 +23,10 @@ namespace qv::net {
 namespace {
 
 namespace http = beast::http;
-using TlsStream = beast::ssl_stream<TcpStream>;
+using TlsStream = beast::ssl_stream<TcpSocket>;
+using Message = http::request<http::string_body>;
 
-Request to_request(http::request<http::string_body>& message) {
+Request to_request(Message& message) {
     Request request;
     request.method = message.method_string();
     const std::string_view target = message.target();
@@ -33,22 +40,31 @@ Request to_request(http::request<http::string_body>& message) {
     return request;
 }
 
-http::response<http::string_body> to_message(Response response,
-                                             const http::request<http::string_body>& request) {
-    http::response<http::string_body> message(static_cast<http::status>(response.status),
-                                              request.version() == 10 ? 10 : 11);
-    if (!response.content_type.empty()) {
-        message.set(http::field::content_type, response.content_type);
-    }
-    for (const Header& header : response.headers) message.set(header.name, header.value);
+// Everything of the answer but its body.
+std::string head_of(const Response& response, const Message& request, bool last) {
+    const bool old_version = request.version() == 10;
+    std::string head = fmt::format("HTTP/1.{} {} ", old_version ? 0 : 1, response.status);
+    head += http::obsolete_reason(static_cast<http::status>(response.status));
+    head += "\r\n";
+    const auto add = [&](std::string_view name, std::string_view value) {
+        for (const std::string_view part :
+             {name, std::string_view(": "), value, std::string_view("\r\n")}) {
+            head += part;
+        }
+    };
+    if (!response.content_type.empty()) add("Content-Type", response.content_type);
+    for (const Header& header : response.headers) add(header.name, header.value);
     if (response.status != 204 && response.status != 304) {
-        message.content_length(response.body.size());
+        add("Content-Length", fmt::format("{}", response.body.size()));
     }
-    if (request.method() != http::verb::head) message.body() = std::move(response.body);
-    return message;
+    if (last) add("Connection", "close");
+    if (!last && old_version) add("Connection", "keep-alive");
+    return head += "\r\n";
 }
 
-// One connection from its first byte to its last: one request after the other.
+// One connection from its first byte to its last: one request after the other. While a handler
+// runs, and until its answer is on its way, the connection is the worker's; otherwise all happens
+// on the loop's thread. The loop may close it at any time: that is what the lock is for.
 template <class Stream>
 class HttpConnection final : public Connection,
                              public std::enable_shared_from_this<HttpConnection<Stream>> {
@@ -71,12 +87,18 @@ public:
     }
 
     void close() override {
-        closed_ = true;
-        socket().close();
+        std::lock_guard lock(mutex_);
+        hang_up();
     }
 
 private:
-    TcpStream& socket() { return beast::get_lowest_layer(stream_); }
+    TcpSocket& socket() { return beast::get_lowest_layer(stream_); }
+
+    void hang_up() {
+        closed_ = true;
+        beast::error_code ignored;
+        socket().close(ignored);
+    }
 
     template <class Next>
     auto then(Next next) {
@@ -86,7 +108,7 @@ private:
     }
 
     void shake_hands() {
-        socket().expires_after(std::chrono::seconds(20));
+        this->must_end_within(std::chrono::seconds(20));
         stream_.async_handshake(asio::ssl::stream_base::server,
                                 then(&HttpConnection::on_handshake));
     }
@@ -94,7 +116,7 @@ private:
     void on_handshake(beast::error_code fault) {
         if (fault) {
             log::warn("TLS handshake failed", {{"peer", peer_text()}, {"error", fault.message()}});
-            return close();
+            return hang_up();
         }
         certificate_ = peer_fingerprint(stream_.native_handle());
         read_head();
@@ -104,14 +126,14 @@ private:
         parser_.emplace();
         parser_->header_limit(head_limit);
         parser_->body_limit(service_.options.body_limit);
-        socket().expires_after(service_.options.idle);
+        this->must_end_within(service_.options.idle);
         http::async_read_header(stream_, buffer_, *parser_, then(&HttpConnection::on_head));
     }
 
     void on_head(beast::error_code fault) {
         if (fault) return on_fault(fault);
         if (parser_->is_done()) return handle();
-        socket().expires_after(service_.options.transfer);
+        this->must_end_within(service_.options.transfer);
         if (!beast::iequals(parser_->get()[http::field::expect], "100-continue")) {
             return read_body({});
         }
@@ -120,7 +142,7 @@ private:
     }
 
     void read_body(beast::error_code fault) {
-        if (fault) return close();
+        if (fault) return hang_up();
         http::async_read(stream_, buffer_, *parser_, then(&HttpConnection::on_body));
     }
 
@@ -138,7 +160,7 @@ private:
         const bool malformed =
             fault.category() == make_error_code(http::error::bad_method).category() &&
             fault != http::error::end_of_stream && fault != http::error::partial_message;
-        if (!malformed) return close();
+        if (!malformed) return hang_up();
         unread_ = true;
         answer(fault == http::error::header_limit
                    ? Response::text(431, "Request header is too large")
@@ -146,22 +168,21 @@ private:
     }
 
     void handle() {
+        if (closed_) return;
+        this->may_take_its_time();
         request_ = to_request(parser_->get());
         request_.body_too_large = unread_;
         request_.peer_address = peer_.address().to_string();
         request_.peer_port = peer_.port();
         request_.certificate = certificate_;
         request_.stop = service_.stop.get_token();
-        service_.pool->submit([self = this->shared_from_this()]() mutable {
-            self->response_ = self->run_handler();
-            asio::post(self->loop_->context, [self] {
-                self->request_ = {};
-                self->answer(std::move(self->response_));
-            });
+        service_.pool->submit([self = this->shared_from_this()] {
+            Response response = self->run_handler();
+            std::lock_guard lock(self->mutex_);
+            if (!self->closed_) self->answer(std::move(response));
         });
     }
 
-    // On a worker.
     Response run_handler() {
         try {
             return service_.handler(request_);
@@ -174,40 +195,54 @@ private:
     }
 
     void answer(Response response) {
-        if (closed_) return;
-        if (response.websocket) {
-            if (beast::websocket::is_upgrade(parser_->get())) {
-                return upgrade(std::move(response.websocket));
-            }
-            response = Response::text(400, "Expected a websocket upgrade");
+        if (response.websocket && beast::websocket::is_upgrade(parser_->get())) {
+            return asio::post(loop_->context,
+                              [self = this->shared_from_this(),
+                               opened = std::move(response.websocket)] { self->upgrade(opened); });
         }
-        message_ = to_message(std::move(response), parser_->get());
-        message_.keep_alive(!unread_ && parser_->get().keep_alive());
-        socket().expires_after(service_.options.transfer);
-        http::async_write(stream_, message_, then(&HttpConnection::on_answered));
+        if (response.websocket) response = Response::text(400, "Expected a websocket upgrade");
+        last_ = unread_ || !parser_->get().keep_alive();
+        head_ = head_of(response, parser_->get(), last_);
+        body_ = std::move(response.body);
+        if (parser_->get().method() == http::verb::head) body_.clear();
+        this->must_end_within(service_.options.transfer);
+        write();
+    }
+
+    // Most answers fit into what the system takes at once; only a rest needs the loop.
+    void write() {
+        beast::buffers_suffix rest(
+            std::array{asio::buffer(std::as_const(head_)), asio::buffer(std::as_const(body_))});
+        if constexpr (!encrypted) {
+            beast::error_code fault;
+            rest.consume(stream_.write_some(rest, fault));
+            if (fault && fault != asio::error::would_block) return hang_up();
+            if (beast::buffer_bytes(rest) == 0) return on_answered({});
+        }
+        asio::async_write(stream_, rest, then(&HttpConnection::on_answered));
     }
 
     void on_answered(beast::error_code fault) {
-        if (fault) return close();
-        const bool last = !message_.keep_alive();
-        message_ = {};
-        last ? say_goodbye() : read_head();
+        if (fault) return hang_up();
+        body_ = {};
+        last_ ? say_goodbye() : read_head();
     }
 
-    void upgrade(std::function<void(std::shared_ptr<WebSocket>)> opened) {
+    void upgrade(const std::function<void(std::shared_ptr<WebSocket>)>& opened) {
+        if (closed_) return;
         loop_->remove(this);  // without its stream there is nothing left to close
-        auto connection = std::make_shared<WebSocketConnection<Stream>>(std::move(stream_), loop_);
-        Service& service = service_;
-        connection->accept(parser_->get(), [&service, connection = connection.get(),
-                                            opened = std::move(opened)] {
-            service.pool->submit([opened, held = connection->shared_from_this()] { opened(held); });
-        });
+        const auto connection =
+            std::make_shared<WebSocketConnection<Stream>>(std::move(stream_), loop_);
+        connection->accept(
+            parser_->get(), [&service = service_, opened, held = std::weak_ptr(connection)] {
+                service.pool->submit([opened, socket = held.lock()] { opened(socket); });
+            });
     }
 
     // Closing with unread bytes would throw away the answer that is still on its way, so the rest
     // is read for a moment.
     void say_goodbye() {
-        socket().expires_after(std::chrono::seconds(3));
+        this->must_end_within(std::chrono::seconds(3));
         if constexpr (encrypted) {
             stream_.async_shutdown(then(&HttpConnection::on_goodbye));
         } else {
@@ -217,12 +252,12 @@ private:
 
     void on_goodbye(beast::error_code) {
         beast::error_code ignored;
-        socket().socket().shutdown(tcp::socket::shutdown_send, ignored);
+        socket().shutdown(tcp::socket::shutdown_send, ignored);
         drain({});
     }
 
     void drain(beast::error_code fault) {
-        if (fault) return close();
+        if (fault) return hang_up();
         buffer_.clear();
         socket().async_read_some(buffer_.prepare(drained_at_once), then(&HttpConnection::drain));
     }
@@ -238,15 +273,17 @@ private:
 
     Service& service_;
     const std::shared_ptr<Loop> loop_;
+    std::mutex mutex_;
     Stream stream_;
     tcp::endpoint peer_;
     std::string certificate_;
     beast::flat_buffer buffer_;
     std::optional<http::request_parser<http::string_body>> parser_;
-    http::response<http::string_body> message_;
-    Request request_;    // the worker's while the handler runs
-    Response response_;  // likewise
-    bool unread_ = false;
+    Request request_;
+    std::string head_;  // of the answer that is being written
+    std::string body_;
+    bool last_ = false;    // the connection ends with this answer
+    bool unread_ = false;  // there is more to the request than was read
     bool closed_ = false;
 };
 
@@ -257,11 +294,12 @@ void serve(TcpSocket socket, Service& service, const std::shared_ptr<Loop>& loop
     const tcp::endpoint peer = socket.remote_endpoint(fault);
     if (fault) return;  // gone again
     socket.set_option(tcp::no_delay(true), fault);
+    socket.non_blocking(true, fault);
     if (service.tls) {
         std::make_shared<HttpConnection<TlsStream>>(std::move(socket), service, loop, *service.tls)
             ->start(peer);
     } else {
-        std::make_shared<HttpConnection<TcpStream>>(std::move(socket), service, loop)->start(peer);
+        std::make_shared<HttpConnection<TcpSocket>>(std::move(socket), service, loop)->start(peer);
     }
 }
 

@@ -17,19 +17,19 @@ struct Header {
 
 // One request as a handler sees it, read to its end.
 struct Request {
-    std::string method;
-    std::string path;   // as sent, percent-encoded
-    std::string query;  // what follows the "?", as sent
-    std::vector<Header> headers;
-    std::string body;
+    std::string method = {};
+    std::string path = {};   // as sent, percent-encoded
+    std::string query = {};  // what follows the "?", as sent
+    std::vector<Header> headers = {};
+    std::string body = {};
     bool body_too_large = false;  // the body was longer than the server takes and is missing
 
-    std::string peer_address;  // "192.0.2.7"
+    std::string peer_address = {};  // "192.0.2.7"
     std::uint16_t peer_port = 0;
-    std::string certificate;  // fingerprint of the caller's certificate; empty without TLS
+    std::string certificate = {};  // fingerprint of the caller's certificate; empty without TLS
 
     // Requested when the server ends: whoever waits for long must heed it.
-    std::stop_token stop;
+    std::stop_token stop = {};
 
     // The first header of that name, in any case; empty without one.
     std::string_view header(std::string_view name) const;

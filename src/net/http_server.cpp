@@ -22,11 +22,29 @@ namespace {
 
 using Guard = asio::executor_work_guard<asio::io_context::executor_type>;
 
-// A loop and the thread that runs it until its last connection is closed.
+// A loop and the thread that runs it.
 struct LoopThread {
     explicit LoopThread(const std::string& name)
-        : loop(std::make_shared<Loop>()), guard(loop->context.get_executor()) {
+        : loop(std::make_shared<Loop>()),
+          guard(loop->context.get_executor()),
+          sweep(loop->context) {
         thread = start_thread(name, [loop = loop](std::stop_token) { loop->context.run(); });
+        run([this] { close_overdue_each_second(); });
+    }
+
+    // The loop must have nothing left to do but to end.
+    ~LoopThread() {
+        guard.reset();
+        thread.join();
+    }
+
+    void close_overdue_each_second() {
+        sweep.expires_after(std::chrono::seconds(1));
+        sweep.async_wait([this](boost::system::error_code fault) {
+            if (fault) return;
+            loop->close_overdue();
+            close_overdue_each_second();
+        });
     }
 
     // Runs the function on the loop's thread and waits for it.
@@ -42,6 +60,7 @@ struct LoopThread {
 
     std::shared_ptr<Loop> loop;
     Guard guard;
+    asio::steady_timer sweep;
     std::jthread thread;
 };
 
@@ -98,14 +117,18 @@ HttpServer::Running::~Running() {
         acceptor->close();
         retry->cancel();
     });
-    for (const auto& each : loops) each->run([&] { each->loop->close_connections(); });
+    for (const auto& each : loops) {
+        each->run([&] {
+            each->sweep.cancel();
+            each->loop->close_all();
+        });
+    }
     service.stop.request_stop();
     service.pool.reset();
-    loops.clear();
 }
 
 void HttpServer::Running::wait_for_connections() {
-    acceptor->async_wait(tcp::acceptor::wait_read, [this](beast::error_code fault) {
+    acceptor->async_wait(tcp::acceptor::wait_read, [this](boost::system::error_code fault) {
         if (!fault) accept_waiting();
     });
 }
@@ -132,7 +155,7 @@ void HttpServer::Running::accept_waiting() {
 
 void HttpServer::Running::pause() {
     retry->expires_after(std::chrono::milliseconds(200));
-    retry->async_wait([this](beast::error_code fault) {
+    retry->async_wait([this](boost::system::error_code fault) {
         if (!fault) accept_waiting();
     });
 }

@@ -1,16 +1,17 @@
 #pragma once
 
+#include <atomic>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/ssl/context.hpp>
-#include <boost/beast/core/basic_stream.hpp>
-#include <boost/beast/core/rate_policy.hpp>
+#include <chrono>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <stop_token>
 #include <unordered_map>
+#include <vector>
 
 #include "net/http_server.h"
 #include "net/worker_pool.h"
@@ -19,21 +20,31 @@
 namespace qv::net {
 
 namespace asio = boost::asio;
-namespace beast = boost::beast;
 using tcp = asio::ip::tcp;
-using TcpStream =
-    beast::basic_stream<tcp, asio::io_context::executor_type, beast::unlimited_rate_policy>;
-using TcpSocket = TcpStream::socket_type;
+using TcpSocket = asio::basic_stream_socket<tcp, asio::io_context::executor_type>;
 
-// What the loop closes when the server ends.
+// What its loop closes when it takes too long or when the server ends.
 class Connection {
 public:
     virtual ~Connection() = default;
+    // On the loop's thread.
     virtual void close() = 0;
+
+    bool is_overdue() const { return Clock::now().time_since_epoch() > deadline_.load(); }
+
+protected:
+    using Clock = std::chrono::steady_clock;
+
+    void must_end_within(std::chrono::seconds time) {
+        deadline_ = Clock::now().time_since_epoch() + time;
+    }
+    void may_take_its_time() { deadline_ = Clock::duration::max(); }
+
+private:
+    std::atomic<Clock::duration> deadline_ = Clock::duration::max();
 };
 
-// The connections that one I/O thread serves. All that happens to a connection happens on that
-// thread, so that connections need no lock. A connection keeps its loop alive.
+// The connections that one I/O thread serves. A connection keeps its loop alive.
 class Loop {
 public:
     asio::io_context context{1};
@@ -49,18 +60,27 @@ public:
     }
 
     // On the loop's thread.
-    void close_connections() {
-        std::unordered_map<Connection*, std::weak_ptr<Connection>> open;
-        {
-            std::lock_guard lock(mutex_);
-            open = connections_;
-        }
-        for (const auto& [address, connection] : open) {
-            if (const auto held = connection.lock()) held->close();
-        }
+    void close_overdue() {
+        close_if([](const Connection& connection) { return connection.is_overdue(); });
+    }
+    void close_all() {
+        close_if([](const Connection&) { return true; });
     }
 
 private:
+    template <class Condition>
+    void close_if(Condition condition) {
+        std::vector<std::shared_ptr<Connection>> chosen;
+        {
+            std::lock_guard lock(mutex_);
+            for (const auto& [address, connection] : connections_) {
+                auto held = connection.lock();
+                if (held && condition(*held)) chosen.push_back(std::move(held));
+            }
+        }
+        for (const auto& connection : chosen) connection->close();
+    }
+
     std::mutex mutex_;
     std::unordered_map<Connection*, std::weak_ptr<Connection>> connections_;
 };

@@ -75,12 +75,14 @@ Routes::Match Routes::find(std::string_view method, std::string_view path) const
         if (!fits(route.segments, segments)) continue;
         if (route.method == method) {
             match.route = route.number;
+            match.allowed_methods.clear();
             for (std::size_t i = 0; i < segments.size(); ++i) {
                 const std::string_view name = route.segments[i];
                 if (is_parameter(name)) match.values.add(name.substr(1), segments[i]);
             }
             return match;
         }
+        if (match.allowed_methods.find(route.method) != std::string::npos) continue;
         if (!match.allowed_methods.empty()) match.allowed_methods += ", ";
         match.allowed_methods += route.method;
     }

@@ -15,6 +15,8 @@
 
 namespace qv::net {
 
+namespace beast = boost::beast;
+
 // A websocket over a plain or an encrypted stream. What the other side sends is read, so that its
 // pings and its goodbye are answered, and dropped.
 template <class Stream>
@@ -31,11 +33,11 @@ public:
 
     void accept(const Upgrade& request, std::function<void()> opened) {
         loop_->add(this->shared_from_this());
-        beast::get_lowest_layer(stream_).expires_never();
         stream_.set_option({.handshake_timeout = std::chrono::seconds(30),
                             .idle_timeout = std::chrono::seconds(120),
                             .keep_alive_pings = true});
         stream_.read_message_max(received_limit);
+        stream_.auto_fragment(false);
         stream_.async_accept(request, [self = this->shared_from_this(),
                                        opened = std::move(opened)](beast::error_code fault) {
             if (fault) return self->close();
@@ -64,7 +66,12 @@ public:
             std::lock_guard lock(mutex_);
             open_ = false;
         }
-        beast::get_lowest_layer(stream_).close();
+        // Its timer would hold up the end of the loop.
+        stream_.set_option({.handshake_timeout = beast::websocket::stream_base::none(),
+                            .idle_timeout = beast::websocket::stream_base::none(),
+                            .keep_alive_pings = false});
+        beast::error_code ignored;
+        beast::get_lowest_layer(stream_).close(ignored);
     }
 
 private:

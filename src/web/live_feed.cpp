@@ -42,13 +42,16 @@ Json name_in_slot(const std::optional<std::int64_t>& slot, const Clients& client
 }  // namespace
 
 std::string event_json(const Event& event, const BotContext& bot) {
-    return json_text({{"type", bot.event_registry.get_key(event.event_type)},
+    const std::string_view type = bot.event_registry.get_key(event.event_type);
+    // What a player's game says of itself may hold his password for the server.
+    const bool is_userinfo = type == "EVT_CLIENT_INFO_CHANGE";
+    return json_text({{"type", type},
                       {"time", event.time},
                       {"client_id", or_null(event.client_id)},
                       {"client_name", name_in_slot(event.client_id, bot.clients)},
                       {"target_id", or_null(event.target_id)},
                       {"target_name", name_in_slot(event.target_id, bot.clients)},
-                      {"data", data_value(event.data)}});
+                      {"data", is_userinfo ? Json() : data_value(event.data)}});
 }
 
 LiveFeed::LiveFeed(const Broadcast<Event>& events, const BotContext* bot) {

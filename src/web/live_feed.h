@@ -22,7 +22,7 @@ namespace qv::web {
 // `type` is the event's key and `time` its UNIX second. The ids are slots; a name is null when
 // nobody is in the slot any more. `data` is null, a text, {"weapon", "damage", "damage_type",
 // "hit_location"} for kills and hits, {"old_map", "new_map"} for a new map, or any value for events
-// of that kind. Browsers that do not keep up are dropped.
+// of that kind; it is null for "EVT_CLIENT_INFO_CHANGE". Browsers that do not keep up are dropped.
 class LiveFeed {
 public:
     // Without a bot there are no events.

@@ -1,0 +1,147 @@
+// What the web server carries: requests a second beside a server that does nothing but answer, the
+// same while 200 requests wait, and the memory of 2,000 idle connections. Needs wrk.
+#include <arpa/inet.h>
+#include <fmt/format.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <chrono>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "bare_server.h"
+#include "base/descriptor.h"
+#include "base/file.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "base/thread.h"
+#include "net/http_server.h"
+#include "storage/create_storage.h"
+#include "web/router.h"
+
+namespace {
+
+using namespace qv;
+using namespace std::chrono_literals;
+
+struct Load {
+    double per_second = 0;
+    std::string latency;  // "50% 0.9ms, 99% 4.1ms"
+};
+
+Load load(std::uint16_t port, const std::string& path, const std::string& token) {
+    const ProcessResult run = run_process({"wrk", "-t4", "-c64", "-d5s", "--latency", "-H",
+                                           "Authorization: Bearer " + token,
+                                           fmt::format("http://127.0.0.1:{}{}", port, path)});
+    Load result;
+    for (const std::string_view line : lines(run.output)) {
+        const auto parts = words(line);
+        if (parts.size() != 2) continue;
+        if (parts[0] == "Requests/sec:") result.per_second = std::stod(std::string(parts[1]));
+        if (parts[0] == "50%") result.latency = fmt::format("50% {}", parts[1]);
+        if (parts[0] == "99%") result.latency += fmt::format(", 99% {}", parts[1]);
+    }
+    if (result.per_second == 0 || run.output.find("Non-2xx") != std::string::npos) {
+        throw Error("wrk measured nothing: {}{}", run.output, run.errors);
+    }
+    return result;
+}
+
+// Sends the request on a connection of its own, which stays open.
+Descriptor ask(std::uint16_t port, const std::string& request) {
+    Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(port);
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    if (connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)) != 0 ||
+        send(socket.get(), request.data(), request.size(), 0) < 0) {
+        throw Error("cannot connect: {}", system_error_text(errno));
+    }
+    return socket;
+}
+
+std::vector<Descriptor> ask_often(std::size_t times, std::uint16_t port,
+                                  const std::string& request) {
+    std::vector<Descriptor> connections;
+    while (connections.size() < times) connections.push_back(ask(port, request));
+    std::this_thread::sleep_for(1s);
+    return connections;
+}
+
+double resident_megabytes() {
+    const std::string status = read_file("/proc/self/status");
+    for (const std::string_view line : lines(status)) {
+        if (line.starts_with("VmRSS:")) return std::stod(std::string(words(line)[1])) / 1024;
+    }
+    return 0;
+}
+
+void run() {
+    const auto store = create_storage("sqlite://:memory:");
+    const Broadcast<Event> events(256);
+    web::LiveFeed feed(events, nullptr);
+    const web::AppState app{.config = {},
+                            .config_path = {},
+                            .storage = *store,
+                            .bot_context = nullptr,
+                            .tokens = web::Tokens("benchmark"),
+                            .live_feed = feed,
+                            .nobodys_password = {}};
+    const web::Router router(app);
+    const net::HttpServer server({.name = "web", .address = "127.0.0.1:0"},
+                                 [&](const net::Request& request) {
+                                     if (request.path == "/wait") sleep_for(30s, request.stop);
+                                     return router.answer(request);
+                                 });
+    AdminUser admin;
+    admin.role = "admin";
+    const std::string token = app.tokens.issue(admin);
+    const std::string commands = "/api/v1/commands";
+
+    const std::string answer = router
+                                   .answer({.method = "GET",
+                                            .path = commands,
+                                            .headers = {{"Authorization", "Bearer " + token}}})
+                                   .body;
+    const std::uint16_t bare = bench::start_bare_server(answer, 4);
+    fmt::print("An answer of {} bytes, 64 connections\n", answer.size());
+    for (int round = 0; round < 2; ++round) {
+        const Load most = load(bare, "/", token);
+        const Load ours = load(server.port(), commands, token);
+        fmt::print("  bare server {:.0f}/s ({}), {} {:.0f}/s ({}): {:.0f} %\n", most.per_second,
+                   most.latency, commands, ours.per_second, ours.latency,
+                   100 * ours.per_second / most.per_second);
+    }
+
+    {
+        const auto waiting =
+            ask_often(200, server.port(), "GET /wait HTTP/1.1\r\nHost: localhost\r\n\r\n");
+        const Load ours = load(server.port(), commands, token);
+        fmt::print("While 200 requests wait: {:.0f}/s ({})\n", ours.per_second, ours.latency);
+    }
+
+    const double before = resident_megabytes();
+    const auto idle =
+        ask_often(1000, server.port(), "GET /api/v1/none HTTP/1.1\r\nHost: localhost\r\n\r\n");
+    const auto feeds = ask_often(
+        1000, server.port(),
+        fmt::format("GET /ws?token={} HTTP/1.1\r\nHost: localhost\r\nConnection: upgrade\r\n"
+                    "Upgrade: websocket\r\nSec-WebSocket-Version: 13\r\n"
+                    "Sec-WebSocket-Key: cXVvcnZhbmUtdGVzdC1rZQ==\r\n\r\n",
+                    token));
+    fmt::print("2000 idle connections, half of them live feeds: {:.1f} MB\n",
+               resident_megabytes() - before);
+}
+
+}  // namespace
+
+int main() try {
+    run();
+    return 0;
+} catch (const std::exception& fault) {
+    fmt::print(stderr, "web: {}\n", fault.what());
+    return 1;
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+#include "support/temp_folder.h"
+
+namespace qv::test {
+
+// A certificate authority and certificates from it, as PEM files that go away with the object.
+class Certificates {
+public:
+    Certificates();
+
+    struct Pair {
+        std::filesystem::path certificate;
+        std::filesystem::path key;
+    };
+
+    std::filesystem::path ca() const { return folder_ / "ca.pem"; }
+    // For "localhost" and 127.0.0.1, good for either end of a connection.
+    Pair issue(const std::string& name) const;
+
+private:
+    support::TempFolder folder_;
+};
+
+}  // namespace qv::test

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/descriptor.h"
+
+namespace qv::test {
+
+// The other end of a TCP server, byte by byte: for requests that no proper client would send.
+class Wire {
+public:
+    // To a port of this machine. Throws Error.
+    explicit Wire(std::uint16_t port);
+
+    // False when the server has closed the connection.
+    bool send(std::string_view bytes);
+
+    // What has come until the text appears in it, the text included; the rest is left for the next
+    // call. Without the text, all that came until the time was over or the server closed.
+    std::string read_to(std::string_view text,
+                        std::chrono::milliseconds timeout = std::chrono::seconds(10));
+    std::string read_all() { return read_to({}); }
+
+    // Turns the connection into a websocket; false when the server refuses.
+    bool upgrade(std::string_view path);
+    // The next text frame; nothing when none came in time or the server closed.
+    std::optional<std::string> frame(std::chrono::milliseconds timeout = std::chrono::seconds(10));
+
+private:
+    bool receive(std::chrono::steady_clock::time_point deadline);
+
+    Descriptor socket_;
+    std::string received_;
+};
+
+}  // namespace qv::test

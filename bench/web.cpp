@@ -101,11 +101,9 @@ void run() {
     const std::string token = app.tokens.issue(admin);
     const std::string commands = "/api/v1/commands";
 
-    const std::string answer = router
-                                   .answer({.method = "GET",
-                                            .path = commands,
-                                            .headers = {{"Authorization", "Bearer " + token}}})
-                                   .body;
+    const net::Request request{
+        .method = "GET", .path = commands, .headers = {{"Authorization", "Bearer " + token}}};
+    const std::string answer(router.answer(request).lasting_body);
     const std::uint16_t bare = bench::start_bare_server(answer, 4);
     fmt::print("An answer of {} bytes, 64 connections\n", answer.size());
     for (int round = 0; round < 2; ++round) {

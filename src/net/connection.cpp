@@ -41,7 +41,7 @@ Request to_request(Message& message) {
 }
 
 // Everything of the answer but its body.
-std::string head_of(const Response& response, const Message& request, bool last) {
+std::string head_of(const Response& response, std::size_t size, const Message& request, bool last) {
     const bool old_version = request.version() == 10;
     std::string head = fmt::format("HTTP/1.{} {} ", old_version ? 0 : 1, response.status);
     head += http::obsolete_reason(static_cast<http::status>(response.status));
@@ -55,7 +55,7 @@ std::string head_of(const Response& response, const Message& request, bool last)
     if (!response.content_type.empty()) add("Content-Type", response.content_type);
     for (const Header& header : response.headers) add(header.name, header.value);
     if (response.status != 204 && response.status != 304) {
-        add("Content-Length", fmt::format("{}", response.body.size()));
+        add("Content-Length", std::to_string(size));
     }
     if (last) add("Connection", "close");
     if (!last && old_version) add("Connection", "keep-alive");
@@ -202,9 +202,10 @@ private:
         }
         if (response.websocket) response = Response::text(400, "Expected a websocket upgrade");
         last_ = unread_ || !parser_->get().keep_alive();
-        head_ = head_of(response, parser_->get(), last_);
-        body_ = std::move(response.body);
-        if (parser_->get().method() == http::verb::head) body_.clear();
+        own_body_ = std::move(response.body);
+        body_ = response.lasting_body.empty() ? own_body_ : response.lasting_body;
+        head_ = head_of(response, body_.size(), parser_->get(), last_);
+        if (parser_->get().method() == http::verb::head) body_ = {};
         this->must_end_within(service_.options.transfer);
         write();
     }
@@ -212,7 +213,7 @@ private:
     // Most answers fit into what the system takes at once; only a rest needs the loop.
     void write() {
         beast::buffers_suffix rest(
-            std::array{asio::buffer(std::as_const(head_)), asio::buffer(std::as_const(body_))});
+            std::array{asio::buffer(std::as_const(head_)), asio::buffer(body_)});
         if constexpr (!encrypted) {
             beast::error_code fault;
             rest.consume(stream_.write_some(rest, fault));
@@ -224,7 +225,7 @@ private:
 
     void on_answered(beast::error_code fault) {
         if (fault) return hang_up();
-        body_ = {};
+        own_body_ = {};
         last_ ? say_goodbye() : read_head();
     }
 
@@ -281,7 +282,8 @@ private:
     std::optional<http::request_parser<http::string_body>> parser_;
     Request request_;
     std::string head_;  // of the answer that is being written
-    std::string body_;
+    std::string own_body_;
+    std::string_view body_;
     bool last_ = false;    // the connection ends with this answer
     bool unread_ = false;  // there is more to the request than was read
     bool closed_ = false;

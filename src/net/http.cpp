@@ -14,7 +14,7 @@ std::string_view Request::header(std::string_view name) const {
 }
 
 Response Response::text(int status, std::string text) {
-    return {status, "text/plain; charset=utf-8", std::move(text), {}, {}};
+    return {status, "text/plain; charset=utf-8", std::move(text)};
 }
 
 }  // namespace qv::net

@@ -50,10 +50,11 @@ struct Response {
     int status = 200;
     std::string content_type;
     std::string body;
-    std::vector<Header> headers;
+    std::vector<Header> headers = {};
+    std::string_view lasting_body = {};  // in place of `body`: lives as long as the process
 
     // In place of an answer: the connection becomes a websocket, and this gets it once it is open.
-    std::function<void(std::shared_ptr<WebSocket>)> websocket;
+    std::function<void(std::shared_ptr<WebSocket>)> websocket = {};
 
     static Response text(int status, std::string text);
 };

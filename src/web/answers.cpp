@@ -11,7 +11,7 @@ net::Response json(const Json& value, int status) {
 }
 
 net::Response json_body(std::string text, int status) {
-    return {status, "application/json", std::move(text), {}, {}};
+    return {status, "application/json", std::move(text)};
 }
 
 }  // namespace qv::web

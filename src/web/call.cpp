@@ -15,6 +15,11 @@ void Call::audit(std::string_view action, std::string detail) const {
     entry.action = action;
     entry.detail = std::move(detail);
     try {
+        // A token outlives its account, whose entries then have only a name.
+        if (!app.storage.get_admin_user_by_id(claims.user_id)) {
+            entry.admin_user_id.reset();
+            entry.detail += fmt::format(" (by {})", claims.sub);
+        }
         app.storage.save_audit_entry(entry);
     } catch (const StorageError&) {
         // The action matters more than its entry.

@@ -21,7 +21,9 @@ std::string catalogue() {
 
 Response list_commands(const Call&) {
     static const std::string text = catalogue();
-    return json_body(text);
+    Response response = json_body({});
+    response.lasting_body = text;
+    return response;
 }
 
 }  // namespace qv::web

@@ -1,0 +1,129 @@
+#include "web/api/game.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "web_app.h"
+
+namespace qv::web {
+namespace {
+
+using testing::ElementsAre;
+
+std::vector<std::string> audit(const WebApp& app) {
+    std::vector<std::string> entries;
+    for (const AuditEntry& entry : app.storage->get_audit_log(10, 0)) {
+        entries.push_back(
+            fmt::format("{} {}: {}", entry.admin_user_id.value_or(0), entry.action, entry.detail));
+    }
+    return entries;
+}
+
+TEST(GameRoutes, ShowTheGame) {
+    WebApp app;
+    app.clients.connect("3", Client("GUID", "Rico"));
+    app.game.change([](Game& game) {
+        game.start_map("ut4_casa");
+        game.map_start_time = from_unix_seconds(1'750'000'000);
+        game.round_start_time = from_unix_seconds(1'750'000'060);
+        game.max_clients = 16;
+    });
+    EXPECT_EQ(app.as("viewer").get("/api/v1/server/status").body,
+              R"({"game_name":"iourt43","game_type":null,"hostname":null,"map_name":"ut4_casa",)"
+              R"("map_time_start":"2025-06-15T15:06:40Z","max_clients":16,"player_count":1,)"
+              R"("round_time_start":"2025-06-15T15:07:40Z"})");
+}
+
+TEST(GameRoutes, CarryAnAdministratorsWordsToTheServer) {
+    WebApp app;
+    app.as("admin");
+    app.server.set_cvar("g_gravity", "800");
+    EXPECT_EQ(app.get("/api/v1/server/cvar/g_gravity").status, 200);
+    EXPECT_EQ(Json::parse(app.get("/api/v1/server/cvar/g_gravity").body)["value"], "800");
+    EXPECT_EQ(app.put("/api/v1/server/cvar/g_gravity", R"({"value": ""})").body,
+              R"({"name":"g_gravity","ok":true,"value":""})");
+    EXPECT_EQ(app.server.cvar("g_gravity"), "");
+    EXPECT_EQ(app.post("/api/v1/server/say", R"({"message": "hello"})").body, R"({"status":"ok"})");
+    EXPECT_TRUE(app.server.wait_for("say hello"));
+    EXPECT_EQ(app.post("/api/v1/server/rcon", R"({"command": "nonsense"})").status, 200);
+    EXPECT_TRUE(app.server.wait_for("nonsense"));
+    EXPECT_THAT(audit(app), testing::UnorderedElementsAre("1 rcon: RCON: nonsense",
+                                                          "1 set_cvar: set g_gravity \"\""));
+}
+
+TEST(GameRoutes, ShowSecretsToAdministratorsAlone) {
+    WebApp app;
+    app.server.set_cvar("sv_privatePassword", "swordfish");
+    for (const char* const name : {"sv_privatePassword", "RCONPASSWORD", "auth_owners"}) {
+        EXPECT_EQ(app.as("viewer").get(std::string("/api/v1/server/cvar/") + name).status, 403);
+        EXPECT_EQ(app.as("admin").get(std::string("/api/v1/server/cvar/") + name).status, 200);
+    }
+    app.put("/api/v1/server/cvar/g_password", R"({"value": "swordfish"})");
+    EXPECT_EQ(app.server.cvar("g_password"), "swordfish");
+    EXPECT_THAT(audit(app), ElementsAre("1 set_cvar: set g_password \"********\""));
+}
+
+TEST(GameRoutes, AreAuditedForAnAccountThatIsGone) {
+    WebApp app;
+    app.as("admin");
+    app.storage->delete_admin_user(1);
+    app.post("/api/v1/server/rcon", R"({"command": "status"})");
+    EXPECT_THAT(audit(app), ElementsAre("0 rcon: RCON: status (by ann)"));
+}
+
+TEST(GameRoutes, LetNobodyButAdministratorsRunACommandByItsName) {
+    WebApp app;
+    for (const char* const name : {"quit", "map_restart", "killserver", "net_restart"}) {
+        EXPECT_EQ(app.as("viewer").get(std::string("/api/v1/server/cvar/") + name).status, 403);
+    }
+    EXPECT_TRUE(app.server.commands().empty());
+    EXPECT_EQ(app.get("/api/v1/server/cvar/mapname").status, 200);
+}
+
+TEST(GameRoutes, SayWhatTheyCannotDo) {
+    WebApp master(WebApp::Mode::Master);
+    master.as("admin");
+    const std::string refusal = R"({"error":"Not available in master mode"})";
+    EXPECT_EQ(master.get("/api/v1/server/status").status, 200);
+    EXPECT_EQ(master.get("/api/v1/server/status").body, refusal);
+    for (const Response& response :
+         {master.post("/api/v1/server/rcon", R"({"command": "status"})"),
+          master.post("/api/v1/server/say", "{}"), master.get("/api/v1/server/cvar/g_gear"),
+          master.put("/api/v1/server/cvar/g_gear", R"({"value": "0"})")}) {
+        EXPECT_EQ(response.status, 503);
+        EXPECT_EQ(response.body, refusal);
+    }
+    EXPECT_THAT(audit(master), ElementsAre("1 rcon: RCON: status"));
+
+    WebApp silent;
+    silent.server.ignore();
+    EXPECT_EQ(silent.as("admin").get("/api/v1/server/cvar/sv_hostname").body,
+              R"({"name":"sv_hostname","raw":"","value":""})");
+}
+
+TEST(CvarResponse, GivesTheValueOrElseTheWholeAnswer) {
+    for (const auto& [reply, value] : std::initializer_list<std::pair<std::string, std::string>>{
+             {"\"g_gear\" is:\"FGH^7\" default:\"0^7\"\n", "FGH"},
+             {"\"x\" is:\"a^7b^1^7\"", "a^7b^1"},
+             {"\"x\" is:\"^7\"", ""},
+             {"\"x\" is:\"\"", ""},
+             {std::string("\n unknown command \0\0", 20), "unknown command "},
+             {"\"x\" is:\"open", "\"x\" is:\"open"}}) {
+        EXPECT_EQ(parse_cvar_response(reply), value) << reply;
+    }
+}
+
+TEST(AuditedCommands, LoseTheirSecrets) {
+    for (const auto& [command, kept] : std::initializer_list<std::pair<std::string, std::string>>{
+             {"status", "status"},
+             {"g_password", "g_password"},
+             {"set g_gravity 800", "set g_gravity 800"},
+             {"set rconPassword swordfish", "set rconPassword ********"},
+             {"SETA \"sv_PrivatePassword\" \"sword fish\"", "SETA \"sv_PrivatePassword ********"},
+             {"map ut4_casa; auth_owners 1234; status", "map ut4_casa; auth_owners ********"}}) {
+        EXPECT_EQ(without_secrets(command), kept);
+    }
+}
+
+}  // namespace
+}  // namespace qv::web

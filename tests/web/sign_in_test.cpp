@@ -1,0 +1,110 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include "base/file.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "web/first_account.h"
+#include "web_app.h"
+
+namespace qv::web {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+std::string body(const std::string& name, const std::string& password) {
+    return json_text({{"username", name}, {"password", password}});
+}
+
+TEST(SignIn, GivesATokenThatTheOtherRoutesTake) {
+    WebApp app;
+    const Storage::Id id = app.add_user("ann", "pass word", "viewer");
+    const Response response = app.post("/api/v1/auth/login", body("ann", "pass word"));
+    ASSERT_EQ(response.status, 200) << response.body;
+    const Json answer = Json::parse(response.body);
+    const Json user = {{"id", id}, {"username", "ann"}, {"role", "viewer"}};
+    EXPECT_EQ(answer["user"], user);
+
+    app.authorization = "Bearer " + answer["token"].get<std::string>();
+    EXPECT_EQ(Json::parse(app.get("/api/v1/auth/me").body), user);
+}
+
+TEST(SignIn, DoesNotTellWhetherANameExists) {
+    const log::Capture log;
+    WebApp app;
+    app.add_user("ann", "right");
+    for (const auto& [name, password] : std::initializer_list<std::pair<std::string, std::string>>{
+             {"ann", "wrong"},
+             {"ann", ""},
+             {"ann", std::string("right\0x", 7)},
+             {"bob", "nobody"}}) {
+        const Response response = app.post("/api/v1/auth/login", body(name, password));
+        EXPECT_EQ(response.status, 401) << name;
+        EXPECT_EQ(response.body, R"({"error":"Invalid username or password"})");
+    }
+    EXPECT_THAT(log.text(), HasSubstr("Sign-in refused username=bob address=192.0.2.9"));
+    EXPECT_THAT(log.text(), Not(HasSubstr("wrong")));
+}
+
+class FirstAccount : public testing::Test {
+protected:
+    // The application as it starts with the configuration.
+    AppState started() {
+        return {.config = app.config,
+                .config_path = app.folder / "quorvane.toml",
+                .storage = *app.storage,
+                .bot_context = nullptr,
+                .tokens = Tokens("x"),
+                .live_feed = app.live_feed,
+                .password_cost = 4,
+                .nobodys_password = {}};
+    }
+
+    WebApp app;
+};
+
+TEST_F(FirstAccount, HasTheConfiguredPassword) {
+    const log::Capture log;
+    app.config.web.admin_password = "chosen";
+    ensure_first_account(started());
+    EXPECT_EQ(app.post("/api/v1/auth/login", body("admin", "chosen")).status, 200);
+    EXPECT_THAT(log.text(), Not(HasSubstr("chosen")));
+
+    app.config.web.admin_password = "changed later";
+    ensure_first_account(started());
+    EXPECT_EQ(app.post("/api/v1/auth/login", body("admin", "changed later")).status, 401);
+    EXPECT_EQ(app.storage->get_admin_users().size(), 1U);
+}
+
+TEST_F(FirstAccount, ElseHasAPasswordThatOnlyAFileTells) {
+    const log::Capture log;
+    std::filesystem::create_directory(app.folder / "data");
+    app.config.quorvane.database = "sqlite://" + (app.folder / "data/bot.db").string();
+    ensure_first_account(started());
+
+    const std::string file = app.folder / "data/initial-admin-password";
+    const std::string password(trim(read_file(file)));
+    EXPECT_GE(password.size(), 16U);
+    EXPECT_EQ(app.post("/api/v1/auth/login", body("admin", password)).status, 200);
+    struct stat status {};
+    stat(file.c_str(), &status);
+    EXPECT_EQ(status.st_mode & 0777, 0600U);
+    EXPECT_THAT(log.text(), HasSubstr(file));
+    EXPECT_THAT(log.text(), Not(HasSubstr(password)));
+}
+
+TEST_F(FirstAccount, IsNotMadeWhenItsPasswordWouldBeLost) {
+    app.config.quorvane.database = "sqlite:///nowhere/bot.db";
+    EXPECT_THROW(ensure_first_account(started()), Error);
+    EXPECT_TRUE(app.storage->get_admin_users().empty());
+}
+
+TEST_F(FirstAccount, IsNotMadeWhenTheAccountsCannotBeRead) {
+    app.storage->shutdown();
+    EXPECT_THROW(ensure_first_account(started()), Error);
+}
+
+}  // namespace
+}  // namespace qv::web

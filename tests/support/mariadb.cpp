@@ -67,7 +67,9 @@ MariaDb::MariaDb() : port_(free_port()) {
                                     "--datadir=" + (folder_ / "data").string(),
                                     "--auth-root-authentication-method=normal", "--skip-test-db"}),
                     options);
-    if (installed.status != 0) throw Error("mariadb-install-db: {}", installed.errors);
+    if (installed.status != 0) {
+        throw Error("mariadb-install-db: {}{}", installed.output, installed.errors);
+    }
     start();
 
     auto root = administrator(port_);

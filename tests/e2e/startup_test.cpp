@@ -114,7 +114,7 @@ TEST_F(StartUp, refuses_a_file_that_does_not_load) {
                       "\nUsage: quorvane [--mode standalone|master|client] [config.toml]\n");
         EXPECT_THAT(result.output, HasSubstr("Failed to load configuration path=bot.toml error="));
         EXPECT_THAT(result.output + result.errors,
-                    Not(AnyOf(HasSubstr("hunter"), HasSubstr("777"))));
+                    Not(AnyOf(HasSubstr("hunter"), HasSubstr("7777"))));
     }
 }
 

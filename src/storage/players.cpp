@@ -15,6 +15,15 @@ sql::Column name_column(const Client& client) {
     return {"name", client.name, sql::Existing::Replace, "COALESCE(NULLIF(?, ''), name)"};
 }
 
+// Finds a text in names whatever their colours: "rico" in "^1Ri^7co". Takes the pattern twice.
+std::string name_like(std::string_view column) {
+    std::string plain(column);
+    for (char color = '0'; color <= '9'; ++color) {
+        plain = fmt::format("REPLACE({}, '^{}', '')", plain, color);
+    }
+    return fmt::format("(LOWER({}) LIKE LOWER(?) OR LOWER({}) LIKE LOWER(?))", column, plain);
+}
+
 // The lowest group bits that stand for at least this level; nothing when no bits do.
 std::optional<std::uint64_t> lowest_bits(std::uint32_t level) {
     if (level == 0) return 0;
@@ -38,15 +47,17 @@ std::optional<Client> SqlStorage::get_client_by_guid(std::string_view guid) {
 std::vector<Client> SqlStorage::find_clients(std::string_view query) {
     const std::string pattern = containing(query);
     return database_.all<Client>(
-        select<Client>("WHERE LOWER(name) LIKE LOWER(?) OR LOWER(guid) LIKE LOWER(?) LIMIT 50"),
-        pattern, pattern);
+        select<Client>(
+            fmt::format("WHERE {} OR LOWER(guid) LIKE LOWER(?) LIMIT 50", name_like("name"))),
+        pattern, pattern, pattern);
 }
 
 std::vector<Client> SqlStorage::find_clients_by_alias(std::string_view query) {
+    const std::string pattern = containing(query);
     return database_.all<Client>(
-        select<Client>("WHERE id IN (SELECT client_id FROM aliases WHERE LOWER(alias) LIKE "
-                       "LOWER(?)) LIMIT 50"),
-        containing(query));
+        select<Client>(fmt::format("WHERE id IN (SELECT client_id FROM aliases WHERE {}) LIMIT 50",
+                                   name_like("alias"))),
+        pattern, pattern);
 }
 
 Page<Client> SqlStorage::list_clients(std::uint32_t limit, std::uint32_t offset,
@@ -60,10 +71,9 @@ Page<Client> SqlStorage::list_clients(std::uint32_t limit, std::uint32_t offset,
     std::string matches;
     std::vector<sql::Value> values;
     if (search && !search->empty()) {
-        matches =
-            "WHERE LOWER(name) LIKE LOWER(?) OR LOWER(guid) LIKE LOWER(?) "
-            "OR LOWER(ip) LIKE LOWER(?) ";
-        values.assign(3, containing(*search));
+        matches = fmt::format("WHERE {} OR LOWER(guid) LIKE LOWER(?) OR LOWER(ip) LIKE LOWER(?) ",
+                              name_like("name"));
+        values.assign(4, containing(*search));
     }
 
     return database_.read([&](sql::Connection& db) {

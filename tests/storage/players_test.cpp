@@ -171,6 +171,12 @@ TEST_P(EveryStore, FindsPlayersByNameGuidAndEarlierName) {
     EXPECT_THAT(names(store->find_clients("ann")), ElementsAre("Anna"));
     EXPECT_THAT(names(store->find_clients("guid-")), UnorderedElementsAre("Anna", "Bert"));
     EXPECT_THAT(names(store->find_clients_by_alias("HAMMER")), ElementsAre("Anna"));
+    store->save_alias(add_player("^1Ri^7co"), "El ^2Ja^1guar");
+    for (const char* name : {"rico", "^1ri"}) {
+        EXPECT_THAT(names(store->find_clients(name)), ElementsAre("^1Ri^7co"));
+        EXPECT_EQ(store->list_clients(9, 0, name, "id", "asc").total, 1);
+    }
+    EXPECT_THAT(names(store->find_clients_by_alias("jaguar")), ElementsAre("^1Ri^7co"));
     EXPECT_THAT(store->find_clients_by_alias("Bert"), IsEmpty());
 }
 

@@ -17,10 +17,10 @@ constexpr IdentifyWords connect_words{
     "Failed to save new client", "Failed to save client on connect"};
 
 // The pairs of a user-info event; none when the text is something else.
-std::vector<std::pair<std::string, std::string>> read_pairs(const std::string& text) {
+UserInfo read_pairs(const std::string& text) {
     const Json pairs = Json::parse(text, nullptr, false);
     try {
-        return pairs.get<std::vector<std::pair<std::string, std::string>>>();
+        return pairs.get<UserInfo>();
     } catch (const Json::exception&) {
         return {};
     }
@@ -80,7 +80,10 @@ void EventHandler::player_connected(const std::string& cid) {
         log::error("Failed to dumpuser on connect", {{"cid", cid}, {"error", fault.what()}});
         return;
     }
+    player_known(cid, answer);
+}
 
+void EventHandler::player_known(const std::string& cid, const PlayerInfo& answer) {
     Client player = identify(bot_.storage, answer, connect_words);
     const bool is_known = !player.name.empty();
     const auto before = bot_.clients.get_by_cid(cid);
@@ -116,11 +119,25 @@ void EventHandler::account_known(const std::string& cid, const std::string& acco
     }
 }
 
+// The server says who is in a slot now, the log who it was then. Who has left must not have typed
+// with the rights of his successor.
+void EventHandler::compare_with_log(const std::string& cid, const PlayerInfo& logged) {
+    const auto player = bot_.clients.get_by_cid(cid);
+    if (!player) return;
+    if (is_someone_else(*player, logged)) return player_known(cid, logged);
+    if (player->ip) return;
+    // Nobody has said yet who he is; whoever does later must speak of the same address.
+    bot_.clients.update(cid, [&](Client& live) { live.ip = ip_address(logged.ip); });
+}
+
 std::vector<Event> EventHandler::user_info_changed(const std::string& cid,
-                                                   const std::string& pairs) {
+                                                   const std::string& text) {
+    const UserInfo pairs = read_pairs(text);
+    compare_with_log(cid, read_player_info(cid, pairs));
+
     std::optional<Event> new_team;
     std::optional<Event> new_name;
-    for (const auto& [key, value] : read_pairs(pairs)) {
+    for (const auto& [key, value] : pairs) {
         if (key == "t") {
             if (auto change = team_reported(cid, value)) new_team = std::move(change);
         } else if (key == "n" && !value.empty()) {

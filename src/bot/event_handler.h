@@ -8,6 +8,7 @@
 
 #include "core/bot_context.h"
 #include "core/event.h"
+#include "parsers/urbanterror/replies.h"
 #include "plugins/registry.h"
 
 namespace qv {
@@ -29,8 +30,10 @@ private:
     // Brings the bot up to date and returns what became of it besides the event itself.
     std::vector<Event> take_note(const Event& event);
     void player_connected(const std::string& cid);
+    void player_known(const std::string& cid, const PlayerInfo& answer);
+    void compare_with_log(const std::string& cid, const PlayerInfo& logged);
     void account_known(const std::string& cid, const std::string& account);
-    std::vector<Event> user_info_changed(const std::string& cid, const std::string& pairs);
+    std::vector<Event> user_info_changed(const std::string& cid, const std::string& text);
     std::optional<Event> team_reported(const std::string& cid, std::string_view value);
     std::optional<Event> name_reported(const std::string& cid, const std::string& name);
     void map_changed(const MapChange& change);

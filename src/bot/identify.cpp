@@ -84,6 +84,14 @@ Client identify(Storage& storage, const PlayerInfo& answer, const IdentifyWords&
     return *std::move(player);
 }
 
+bool is_someone_else(const Client& player, const PlayerInfo& answer) {
+    // A long line of the log may end within the GUID.
+    const bool has_other_guid =
+        !answer.guid.empty() && !player.guid.empty() && !player.guid.starts_with(answer.guid);
+    const auto address = ip_address(answer.ip);
+    return has_other_guid || (address && player.ip && address != player.ip);
+}
+
 void player_left(const BotContext& bot, std::string_view cid) {
     const auto player = bot.clients.disconnect(cid);
     if (!player || player->id <= 0) return;

@@ -22,6 +22,10 @@ struct IdentifyWords {
 // look up, comes back unstored (id 0) and is tried again by the poller.
 Client identify(Storage& storage, const PlayerInfo& answer, const IdentifyWords& words);
 
+// True when the answer is about somebody else than the player: slots change hands while the bot is
+// still busy with what happened before.
+bool is_someone_else(const Client& player, const PlayerInfo& answer);
+
 // Takes the player out of the table and stores when he was last seen. Throws StorageError.
 void player_left(const BotContext& bot, std::string_view cid);
 

@@ -62,9 +62,7 @@ void Poller::refresh_scores() {
 void Poller::refresh_player(const Client& player) {
     const PlayerInfo answer =
         read_player_info(*player.cid, bot_.rcon.send("dumpuser " + *player.cid).text);
-    const bool is_someone_else =
-        !answer.guid.empty() && !player.guid.empty() && answer.guid != player.guid;
-    if (is_someone_else) return;
+    if (is_someone_else(player, answer)) return;
     if (player.id == 0 && !answer.guid.empty()) promote(player, answer);
 
     Client seen;

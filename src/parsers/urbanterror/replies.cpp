@@ -43,6 +43,14 @@ std::vector<StatusPlayer> read_status(std::string_view reply) {
 }
 
 PlayerInfo read_player_info(std::string_view cid, std::string_view reply) {
+    UserInfo pairs;
+    for (const std::string_view line : lines(reply)) {
+        if (const auto entry = read_entry(line)) pairs.emplace_back(entry->key, entry->value);
+    }
+    return read_player_info(cid, pairs);
+}
+
+PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs) {
     static constexpr std::pair<std::string_view, std::string PlayerInfo::*> fields[] = {
         {"name", &PlayerInfo::name},   {"n", &PlayerInfo::name},    {"cl_guid", &PlayerInfo::guid},
         {"ip", &PlayerInfo::ip},       {"team", &PlayerInfo::team}, {"t", &PlayerInfo::team},
@@ -50,11 +58,9 @@ PlayerInfo read_player_info(std::string_view cid, std::string_view reply) {
     };
     PlayerInfo player;
     player.cid = cid;
-    for (const std::string_view line : lines(reply)) {
-        const std::optional<Entry> entry = read_entry(line);
-        if (!entry) continue;
+    for (const auto& [name, value] : pairs) {
         for (const auto& [key, field] : fields) {
-            if (key == entry->key) player.*field = entry->value;
+            if (key == name) player.*field = value;
         }
     }
     player.ip.resize(std::min(player.ip.find(':'), player.ip.size()));

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "core/client.h"
@@ -35,6 +36,9 @@ struct PlayerInfo {
     std::string gear;
 };
 PlayerInfo read_player_info(std::string_view cid, std::string_view reply);
+// The same from what the game log tells about a player.
+using UserInfo = std::vector<std::pair<std::string, std::string>>;
+PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs);
 
 // The teams in the answer to "players".
 struct PlayerTeam {

@@ -46,4 +46,8 @@ std::vector<std::string> chat_lines(std::string_view text) {
     return result;
 }
 
+std::string without_quotes(std::string_view text) {
+    return replace_all(text, "\"", "'");
+}
+
 }  // namespace qv

@@ -11,4 +11,7 @@ namespace qv {
 // 0.4 s: keep answers short.
 std::vector<std::string> chat_lines(std::string_view text);
 
+// Big text ends at the first quotation mark: apostrophes take their place.
+std::string without_quotes(std::string_view text);
+
 }  // namespace qv

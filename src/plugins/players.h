@@ -15,8 +15,8 @@ std::string slot_text(std::int64_t slot);
 // The player in that slot; nothing when the event names no slot or nobody is there.
 std::optional<Client> player_in(const BotContext& bot, std::optional<std::int64_t> slot);
 
-// The player whom an "EVT_CLIENT_AUTH" introduces. Nothing when it only names the account of one who
-// was introduced a moment ago.
+// The player whom an "EVT_CLIENT_AUTH" introduces. Nothing when it only names the account of one
+// who was introduced a moment ago.
 std::optional<Client> introduced_by(const Event& event, const BotContext& bot);
 
 // The recorded name, colour codes included; "Player#3" when nobody is in slot 3.

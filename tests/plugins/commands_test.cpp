@@ -63,6 +63,8 @@ TEST_F(ChatCommands, SendWhatTheyPromise) {
          "!slap an",
          {"tell 0 ^7Multiple matches for ^3an^7. Be more specific.",
           "tell 0 ^7[^22^7] Ana^7, ^7[^23^7] Anabel^7"}},
+        {moderator, "!slap ^4R^2ic", {"slap 1", "tell 0 ^7Slapped ^3^1Ri^7co"}},
+        {moderator, "!slap ^1", {"tell 0 ^7No player found matching ^3^1"}},
         {moderator, "!slap zoe", {"tell 0 ^7No player found matching ^3zoe"}},
         {moderator, "!slap 9", {"tell 0 ^7No player found matching ^39"}},
         {moderator, "!slap", {"tell 0 Usage: !slap <player>"}},
@@ -88,18 +90,18 @@ TEST_F(ChatCommands, SendWhatTheyPromise) {
          {"tell 0 ^7Admins: ^7[^20^7] Caller^7 (^220^7), "
           "^7[^24^7] Chief^7 (^260^7)"}},
         {moderator, "!find nab", {"tell 0 ^7[^23^7] Anabel^7"}},
+        {moderator, "!lookup anab", {"tell 0 ^2@4 ^7Anabel^7, here in slot ^23^7"}},
         {moderator, "!seen ana", {"tell 0 ^3Ana ^7is here now"}},
         {moderator, "!seen formerana", {"tell 0 ^3Ana ^7is here now"}},
         {moderator,
          "!ident rico",
-         {"tell 0 ^3^1Ri^7co^7: account rico, playing as rico, "
-          "address 10.0.0.7"}},
+         {"tell 0 ^3^1Ri^7co^7: known account rico, account now rico, address 10.0.0.7"}},
         {moderator, "!warntest too loud", {"tell 0 ^1WARNING: ^7too loud"}},
         {moderator, "!poke ana", {"tell 2 ^3Caller ^7pokes you: wake up!", "tell 0 ^7Poked ^3Ana"}},
         {admin, "!spams", {"tell 0 ^7Messages: ^3ts"}},
-        {admin, "!spam ts", {"say ^2Join our voice server"}},
+        {admin, "!spam TS", {"say ^2Join our voice server"}},
         {senior_admin, "!say hello  all", {"say hello  all"}},
-        {senior_admin, "!scream hello", {"bigtext \"hello\""}},
+        {senior_admin, "!scream say \"hello\"", {"bigtext \"say 'hello'\""}},
         // maps
         {super_admin,
          "!maps",
@@ -135,6 +137,7 @@ TEST_F(ChatCommands, SendWhatTheyPromise) {
         {moderator, "!nuke ana", {"nuke 2", "tell 0 ^7Nuked ^3Ana"}},
         {admin, "!shuffleteams", {"shuffleteams", "tell 0 ^7Teams shuffled"}},
         {senior_admin, "!gear FLMN", {"g_gear FLMN", "tell 0 ^7Allowed gear set to ^2FLMN"}},
+        {senior_admin, "!gear FL MN", {"tell 0 Usage: !gear <gear_string>"}},
         {senior_admin, "!gear F;quit", {"tell 0 Usage: !gear <gear_string>"}},
         {admin,
          "!muteall",
@@ -143,6 +146,12 @@ TEST_F(ChatCommands, SendWhatTheyPromise) {
         {admin,
          "!muteall",
          {"unmute 1", "unmute 2", "unmute 3", "tell 0 ^7Everyone may speak again"}},
+        // what would go wrong late at night
+        {senior_admin, "!ban caller", {"tell 0 ^3Caller ^7is you"}},
+        {admin, "!mute 0", {"tell 0 ^3Caller ^7is you"}},
+        {admin,
+         "!tempban ana 2hours",
+         {"tell 0 ^32hours ^7is no duration: write 30m, 2h, 1d or 1w"}},
         // what the process does for them
         {super_admin, "!die", {"tell 0 ^7This bot cannot do that"}},
         // as another player
@@ -357,6 +366,42 @@ TEST_F(Rights, AreStoredAndHoldAtOnce) {
     }
 }
 
+TEST_F(Rights, BelongToWhoTypedTheCommand) {
+    game.join(0, "Boss", level::super_admin);
+    game.leave(0);
+    // The bot comes to this when everything has happened already and the boss is back in his slot.
+    const Commands commands = game.play([](auto& server) {
+        server.join(0, {.name = "Troll", .guid = "GUID-Troll"});
+        server.say(0, "!say obey me");
+        server.leave(0);
+        server.join(0, {.name = "Boss", .guid = "GUID-Boss"});
+        server.say(0, "!say hello");
+    });
+    EXPECT_THAT(commands, ElementsAre(refused, "say hello"));
+}
+
+TEST_F(Rights, OfTheLastOwnerStayWithHim) {
+    game.join(0, "Boss");
+    game.join(1, "Ana");
+    game.say(0, "!iamgod");
+    for (const char* line : {"!ungroup boss superadmin", "!putgroup boss mod"}) {
+        EXPECT_THAT(game.say(0, line),
+                    ElementsAre("tell 0 ^7Only another Super Admin can lower your level"));
+    }
+    game.say(1, "!iamgod");
+    EXPECT_EQ(stored_level("Boss"), 100u);
+    EXPECT_EQ(stored_level("Ana"), 0u);
+}
+
+TEST_F(Rights, AreTakenInEverySlotThatAPlayerHolds) {
+    game.join(0, "Boss", level::super_admin);
+    game.join(1, "Ana", level::moderator);
+    game.join(2, "Ana");  // her game crashed; the server still shows her in the old slot
+    game.say(0, "!ungroup @2 mod");
+    EXPECT_EQ(game.player(1).level(), 0u);
+    EXPECT_EQ(game.player(2).level(), 0u);
+}
+
 TEST_F(Rights, MasksHideALevelAndChangeNone) {
     game.join(0, "Boss", level::super_admin);
     game.join(1, "Spy", level::admin);
@@ -406,6 +451,27 @@ TEST(Bans, AreLiftedByName) {
     EXPECT_THAT(game.say(0, "!unban an"),
                 ElementsAre("unbanuser Anabel", "tell 0 ^7Unbanned ^3Anabel"));
     EXPECT_THAT(game.join(2, "Anabel"), IsEmpty());
+}
+
+TEST(Bans, OfColouredNamesAreLiftedWithoutTheColours) {
+    BotGame game;
+    game.join(0, "Boss", level::super_admin);
+    game.join(1, "^1Ri^7co");
+    game.say(0, "!ban rico cheating");
+    EXPECT_THAT(game.say(0, "!unban rico"),
+                ElementsAre("unbanuser ^1Ri^7co", "tell 0 ^7Unbanned ^3^1Ri^7co"));
+    EXPECT_THAT(game.say(0, "!lastbans"),
+                ElementsAre("tell 0 ^2@2 ^3^1Ri^7co^7: cheating (lifted)"));
+}
+
+TEST(Bans, PromiseNothingWithoutARecord) {
+    BotGame game;
+    game.join(0, "Boss", level::super_admin);
+    game.server.ignore("dumpuser", 1);
+    game.join(1, "Ghost");
+    EXPECT_THAT(
+        game.say(0, "!tempban ghost 1d cheating"),
+        ElementsAre("clientkick 1", "tell 0 ^7Kicked ^3Ghost^7, who has no record to ban yet"));
 }
 
 TEST(Bans, StandWhenTheStoreFails) {

@@ -35,7 +35,7 @@ void ban_player(Call& call, const Client& player, std::string_view reason) {
 using Act = void (*)(Call&, const Client&, std::string_view reason);
 
 std::string to_one(Call& call, std::string_view usual_reason, std::string_view done, Act act) {
-    const Client player = call.one_target();
+    const Client player = call.one_other_target();
     const std::string reason = call.rest_or(usual_reason);
     act(call, player, reason);
     return fmt::format("^7{} ^3{}^7: {}", done, player.display_name(), reason);
@@ -80,13 +80,20 @@ std::string banall(Call& call) {
 }
 
 std::string tempban(Call& call) {
-    const Client player = call.one_target();
+    const Client player = call.one_other_target();
     std::uint32_t minutes = usual_temp_ban;
-    if (const auto wanted = read_minutes(call.peek_word())) {
+    const std::string_view next = call.peek_word();
+    if (const auto wanted = read_minutes(next)) {
         minutes = *wanted;
         call.word();
+    } else if (!next.empty() && next.front() >= '0' && next.front() <= '9') {
+        throw Refusal("^3{} ^7is no duration: write 30m, 2h, 1d or 1w", next);
     }
     const std::string reason = call.rest_or("Banned by an admin");
+    if (player.id <= 0) {
+        call.bot.kick(*player.cid, reason);
+        return fmt::format("^7Kicked ^3{}^7, who has no record to ban yet", player.display_name());
+    }
     call.bot.temp_ban(*player.cid, reason, minutes, call.admin_id());
     return fmt::format("^7Banned ^3{} ^7for ^2{}^7: {}", player.display_name(),
                        duration_text(std::chrono::minutes(minutes)), reason);
@@ -118,7 +125,8 @@ std::string lastbans(Call& call) {
     for (const Penalty& ban : call.bot.storage.get_last_bans(count)) {
         const std::optional<Client> player = call.bot.storage.get_client(ban.client_id);
         lines.push_back(fmt::format("^2@{} ^3{}^7: {}", ban.client_id,
-                                    player ? player->name : "unknown", ban_text(ban)));
+                                    player ? player->name : "unknown",
+                                    ban.inactive ? ban.reason + " (lifted)" : ban_text(ban)));
     }
     return lines.empty() ? "^7Nobody has been banned" : join(lines, "\n");
 }

@@ -17,16 +17,23 @@ std::uint32_t own_level(const Client& player) {
     return level_of_bits(player.group_bits);
 }
 
+// In every slot that he holds: a crash of his game leaves one behind.
 void show_level(const BotContext& bot, const Client& player, std::uint64_t group_bits) {
-    const std::optional<Client> live = bot.clients.get_by_id(player.id);
-    if (!live) return;
-    bot.clients.update_same(*live->cid, live->serial,
-                            [&](Client& client) { client.group_bits = group_bits; });
+    for (const Client& live : bot.clients.get_all()) {
+        if (live.id != player.id) continue;
+        bot.clients.update_same(*live.cid, live.serial,
+                                [&](Client& client) { client.group_bits = group_bits; });
+    }
 }
 
 // Stores the level and gives it to him at once if he is playing.
 void give_level(Call& call, const Client& player, std::uint32_t level) {
     if (player.id <= 0) throw Refusal("^3{} ^7has no record yet", player.display_name());
+    if (player.id == call.player.id && level < own_level(player) &&
+        own_level(player) >= level::owner) {
+        // Without anyone at the top, !iamgod would be open to all again.
+        throw Refusal("^7Only another Super Admin can lower your level");
+    }
     const std::uint64_t bits = bits_of_level(level);
     call.bot.storage.set_client_group_bits(player.id, bits);
     show_level(call.bot, player, bits);

@@ -1,11 +1,13 @@
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <chrono>
 
 #include "base/build_id.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "plugins/admin/admin_commands.h"
+#include "plugins/chat_lines.h"
 #include "plugins/commands/call.h"
 #include "plugins/commands/durations.h"
 
@@ -59,7 +61,9 @@ std::string status(Call& call) {
 
 std::string spam(Call& call) {
     const std::string_view keyword = call.word();
-    const auto message = call.state.spam_messages.find(std::string(keyword));
+    const auto message = std::ranges::find_if(call.state.spam_messages, [&](const auto& entry) {
+        return equal_ignoring_ascii_case(entry.first, keyword);
+    });
     if (message == call.state.spam_messages.end()) {
         throw Refusal("^7No message under ^3{}^7; !spams lists them", keyword);
     }
@@ -80,7 +84,7 @@ std::string say(Call& call) {
 }
 
 std::string scream(Call& call) {
-    call.bot.bigtext(call.rest());
+    call.bot.bigtext(without_quotes(call.rest()));
     return {};
 }
 

@@ -16,7 +16,16 @@ constexpr std::size_t most_lines = 10;
 constexpr std::size_t most_aliases = 15;
 
 std::string last_seen(const Client& player) {
+    if (player.cid) return "now";
     return player.last_visit ? minute_text(*player.last_visit) : "never";
+}
+
+// "@12 Bob, last seen ..."; the slot of one who is playing.
+std::string whereabouts(const BotContext& bot, const Client& stored) {
+    const std::optional<Client> live = bot.clients.get_by_id(stored.id);
+    return fmt::format(
+        "^2@{} ^7{}^7, {}", stored.id, stored.name,
+        live ? fmt::format("here in slot ^2{}^7", *live->cid) : "last seen " + last_seen(stored));
 }
 
 }  // namespace
@@ -61,8 +70,7 @@ std::string lookup(Call& call) {
     if (players.size() > most_lines) players.resize(most_lines);
     std::vector<std::string> found;
     for (const Client& player : players) {
-        found.push_back(
-            fmt::format("{}, last seen {}", name_with_number(player), last_seen(player)));
+        found.push_back(whereabouts(call.bot, player));
     }
     return join(found, "\n");
 }

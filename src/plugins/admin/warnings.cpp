@@ -77,7 +77,7 @@ std::string notice(Call& call) {
 }
 
 std::string mute(Call& call) {
-    const Client player = call.one_target();
+    const Client player = call.one_other_target();
     std::uint32_t seconds = usual_mute;
     if (call.has_more()) {
         const auto wanted = parse_number<std::uint32_t>(call.word());

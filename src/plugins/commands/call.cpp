@@ -44,7 +44,7 @@ void Call::answer(std::string_view text) const {
                 bot.say(line);
                 break;
             case Channel::BigText:
-                bot.bigtext(line);
+                bot.bigtext(without_quotes(line));
                 break;
         }
     }
@@ -83,6 +83,12 @@ Client Call::one_player() {
 Client Call::one_target() {
     Client target = one_player();
     check_may_act_on(target);
+    return target;
+}
+
+Client Call::one_other_target() {
+    Client target = one_target();
+    if (target.serial == typed_by_.serial) throw Refusal("^3{} ^7is you", target.display_name());
     return target;
 }
 

@@ -46,6 +46,8 @@ public:
     Client one_player();
     // As one_player(), for what is done to him: the caller's level must reach his.
     Client one_target();
+    // As one_target(), for what would take the bot out of his own hands.
+    Client one_other_target();
     // As one_player() and one_target(), but someone who is not on the server will do.
     Client one_known_player();
     Client one_known_target();

@@ -42,22 +42,26 @@ std::vector<Client> only(std::optional<Client> player) {
 std::vector<Client> find_connected(const BotContext& bot, std::string_view wanted) {
     if (const auto id = database_id(wanted)) return only(bot.clients.get_by_id(*id));
     if (slot_number(wanted)) return only(bot.clients.get_by_cid(wanted));
+    const std::string part = strip_colors(wanted);
+    if (part.empty()) return {};  // colours alone mean nobody
     std::vector<Client> players = bot.clients.get_all();
     std::erase_if(players, [&](const Client& player) {
-        return !contains_ignoring_case(strip_colors(player.display_name()), wanted);
+        return !contains_ignoring_case(strip_colors(player.display_name()), part);
     });
-    return prefer_exact(std::move(players), wanted);
+    return prefer_exact(std::move(players), part);
 }
 
 std::vector<Client> find_stored(const BotContext& bot, std::string_view wanted) {
     if (const auto id = database_id(wanted)) return only(bot.storage.get_client(*id));
-    std::vector<Client> players = bot.storage.find_clients(wanted);
-    for (Client& player : bot.storage.find_clients_by_alias(wanted)) {
+    const std::string part = strip_colors(wanted);
+    if (part.empty()) return {};
+    std::vector<Client> players = bot.storage.find_clients(part);
+    for (Client& player : bot.storage.find_clients_by_alias(part)) {
         if (std::ranges::find(players, player.id, &Client::id) == players.end()) {
             players.push_back(std::move(player));
         }
     }
-    return prefer_exact(std::move(players), wanted);
+    return prefer_exact(std::move(players), part);
 }
 
 Client only_match(std::vector<Client> found, std::string_view wanted) {

@@ -75,13 +75,13 @@ std::string forcevote(Call& call) {
 
 std::string ident(Call& call) {
     const Client player = call.one_player();
-    return fmt::format("^3{}^7: account {}, playing as {}, address {}", player.display_name(),
-                       player.auth.empty() ? "none" : player.auth, player.authl.value_or("nobody"),
-                       player.ip.value_or("unknown"));
+    return fmt::format("^3{}^7: known account {}, account now {}, address {}",
+                       player.display_name(), player.auth.empty() ? "none" : player.auth,
+                       player.authl.value_or("none"), player.ip.value_or("unknown"));
 }
 
 std::string gear(Call& call) {
-    const std::string_view letters = call.word();
+    const std::string_view letters = call.rest();
     const auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
     if (!std::ranges::all_of(letters, is_letter)) call.refuse_usage();
     call.bot.write(fmt::format("g_gear {}", letters));

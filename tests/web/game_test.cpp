@@ -51,6 +51,15 @@ TEST(GameRoutes, CarryAnAdministratorsWordsToTheServer) {
                                                           "1 set_cvar: set g_gravity \"\""));
 }
 
+TEST(GameRoutes, SayALongLineInPiecesThatTheGameShowsWhole) {
+    WebApp app;
+    app.as("admin").post(
+        "/api/v1/server/say",
+        fmt::format(R"({{"message": "^1{} {}"}})", std::string(100, 'a'), std::string(50, 'b')));
+    EXPECT_TRUE(app.server.wait_for("say ^1" + std::string(100, 'a')));
+    EXPECT_TRUE(app.server.wait_for("say ^1" + std::string(50, 'b')));
+}
+
 TEST(GameRoutes, ShowSecretsToAdministratorsAlone) {
     WebApp app;
     app.server.set_cvar("sv_privatePassword", "swordfish");

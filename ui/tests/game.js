@@ -32,7 +32,7 @@ export class Game {
 
   // Waits until the game server has got the command.
   got(command) {
-    return this.printed(new RegExp(`to the game: ${command.replace(/\W/g, '\\$&')}\n`));
+    return this.printed(new RegExp(`^ *bot +\\| ${command.replace(/\W/g, '\\$&')}$`, 'm'));
   }
 
   async printed(pattern) {

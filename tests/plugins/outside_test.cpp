@@ -1,0 +1,325 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <filesystem>
+
+#include "base/file.h"
+#include "base/log.h"
+#include "base/queue.h"
+#include "base/thread.h"
+#include "core/level.h"
+#include "net/http_server.h"
+#include "plugins/bot_game.h"
+#include "plugins/mapconfig/apply_config.h"
+#include "support/temp_folder.h"
+
+// Plugins that write to files, wait for web services or take their time with the game server.
+namespace qv {
+namespace {
+
+using net::Request;
+using net::Response;
+using test::BotGame;
+using test::Commands;
+using test::GameServer;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::MatchesRegex;
+using testing::Not;
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+// A web service on a loopback port, which keeps what it is asked.
+class WebService {
+public:
+    using Answer = std::function<Response(const Request&)>;
+
+    explicit WebService(Answer answer)
+        : server_({.name = "service", .address = "127.0.0.1:0"},
+                  [this, answer = std::move(answer)](const Request& request) {
+                      requests_.push(request);
+                      return answer(request);
+                  }) {}
+
+    std::string url(std::string_view path) const {
+        return fmt::format("http://127.0.0.1:{}{}", server_.port(), path);
+    }
+    std::optional<Request> next(std::chrono::milliseconds wait = 5s) {
+        return requests_.pop_for(wait);
+    }
+
+private:
+    Queue<Request> requests_{100};
+    net::HttpServer server_;
+};
+
+Response never(const Request& request) {
+    sleep_for(1h, request.stop);
+    return {};
+}
+
+// Everybody gets his answer while a service keeps the bot waiting, and the bot can end.
+void expect_quick_answers(std::vector<PluginConfig> plugins, WebService& service) {
+    auto started = Clock::now();
+    {
+        BotGame game(std::move(plugins));
+        game.join(1, {.name = "Rico", .ip = "203.0.113.7"});
+        EXPECT_TRUE(service.next());
+        for (int i = 0; i < 5; ++i) {
+            EXPECT_THAT(game.say(1, "!leveltest"), ElementsAre(HasSubstr("tell 1 ")));
+        }
+        EXPECT_LT(Clock::now() - started, 2s);
+        started = Clock::now();
+    }
+    EXPECT_LT(Clock::now() - started, 2s);
+}
+
+TEST(Discord, TellsWhatHappensOnTheServer) {
+    WebService service([](const Request&) { return Response::text(204, ""); });
+    BotGame game{{{.name = "discord",
+                   .settings = Json{{"webhook_url", service.url("/rest")},
+                                    {"chat_webhook_url", service.url("/chat")},
+                                    {"admin_webhook_url", service.url("/admin")},
+                                    {"relay_kills", true},
+                                    {"rate_limit_ms", 0}}}}};
+    const auto expect_notice = [&](std::string_view path, std::string_view text) {
+        const auto request = service.next();
+        ASSERT_TRUE(request) << text;
+        EXPECT_EQ(request->path, path);
+        EXPECT_EQ(request->header("Content-Type"), "application/json");
+        EXPECT_EQ(request->body, fmt::format(R"({{"content":"{}","username":"QV Bot"}})", text));
+    };
+    game.join(1, "Admin", level::super_admin);
+    expect_notice("/rest", "🗺️ Map changed: **unknown** → **ut4_casa**");
+    expect_notice("/rest", "📥 **Admin** connected");
+    game.join(2, {.name = "^1Ri^7co", .auth = "rico"});
+    expect_notice("/rest", "📥 **Rico** connected");
+    game.say(2, "^2hel\"lo");
+    expect_notice("/chat", R"(**Rico**: hel\"lo)");
+    game.play([](GameServer& server) { server.say_team(2, "!login s3cret"); });
+    expect_notice("/chat", "[TEAM] **Rico**: !login ********");
+    game.play([](GameServer& server) { server.kill(1, 2); });
+    expect_notice("/rest", "💀 **Admin** killed **Rico** with UT_MOD_M4 (none)");
+    game.play([](GameServer& server) { server.change_map("ut4_abbey"); });
+    expect_notice("/rest", "🗺️ Map changed: **unknown** → **ut4_abbey**");
+    game.play([](GameServer& server) { server.start_round(); });
+    expect_notice("/rest", "🏁 Round started on **ut4_abbey** (2 players)");
+
+    game.happen(game.events.make("EVT_CLIENT_WARN", Text{"^1camping"}, 2));
+    expect_notice("/admin", "⚠️ **Rico** was warned: camping");
+    game.bot.ban("2", "^1");
+    game.happen(game.events.make("EVT_GAME_WARMUP"));
+    expect_notice("/admin", "⛔ **Rico** was banned");
+    expect_notice("/rest", "📤 **Rico** disconnected");
+    game.leave(1);
+    expect_notice("/rest", "📤 **Admin** disconnected");
+    EXPECT_FALSE(service.next(100ms));
+}
+
+TEST(Discord, DropsNoticesThatComeTooSoon) {
+    WebService service([](const Request&) { return Response::text(500, "broken"); });
+    const log::Capture log;
+    BotGame game{{{.name = "discord",
+                   .settings = Json{{"webhook_url", service.url("/rest")},
+                                    {"chat_webhook_url", service.url("/chat")},
+                                    {"rate_limit_ms", 60000}}}}};
+    game.join(1, "Rico");
+    game.say(1, "one");
+    game.say(1, "two");
+    game.leave(1);
+    game.join(1, "Rico");
+    EXPECT_EQ(service.next()->path, "/rest");
+    EXPECT_EQ(service.next()->path, "/chat");
+    EXPECT_FALSE(service.next(300ms));
+    EXPECT_THAT(log.text(),
+                HasSubstr("Discord webhook returned non-success status status=500 category=chat"));
+}
+
+TEST(Discord, KeepsItsAddressesSecret) {
+    for (const char* url : {"http://127.0.0.1:1/s3cret", "http://s3cret.invalid/", "s3cret://x",
+                            "http://s3cret:x/"}) {
+        const log::Capture log;
+        BotGame game{{{.name = "discord", .settings = Json{{"webhook_url", url}}}}};
+        game.join(1, "Rico");
+        const auto given_up = Clock::now() + 10s;
+        while (log.text().find("Failed to send Discord webhook") == std::string::npos) {
+            ASSERT_LT(Clock::now(), given_up) << url;
+            std::this_thread::sleep_for(20ms);
+        }
+        EXPECT_THAT(log.text(), HasSubstr("category=events"));
+        EXPECT_THAT(log.text(), Not(HasSubstr("s3cret")));
+    }
+}
+
+TEST(Discord, KeepsNobodyWaiting) {
+    WebService service(never);
+    expect_quick_answers({{.name = "discord", .settings = Json{{"webhook_url", service.url("/")}}}},
+                         service);
+}
+
+PluginConfig geowelcome(const WebService& service) {
+    return {.name = "geowelcome",
+            .settings = Json{{"geoip_api_url", service.url("/json/$ip?fields=status")},
+                             {"welcome_message", "$name: $country [$country_code]"}}};
+}
+
+TEST(Geowelcome, SaysWhatTheServiceTells) {
+    struct Case {
+        int status;
+        std::string body;
+        std::string text;  // empty: nothing is said
+    };
+    const Case cases[] = {
+        {200, R"({"status":"success","country":"Peru","countryCode":"PE"})", "say Rico: Peru [PE]"},
+        {500, R"({"status":"success","country":"Pe\nru;\u0007"})", "say Rico: Pe ru;  [??]"},
+        {200, R"({"status":"success","country":7})", "say Rico: Unknown [??]"},
+        {200, R"({"status":"fail","country":"Peru"})", ""},
+        {200, R"(["success"])", ""},
+        {200, "<html>busy</html>", ""},
+        {200, R"({"status":"success","country":")" + std::string(70000, 'x') + "\"}", ""},
+    };
+    for (const Case& c : cases) {
+        WebService service([&](const Request&) { return Response::text(c.status, c.body); });
+        BotGame game{{geowelcome(service)}};
+        game.join(1, {.name = "Rico", .ip = "203.0.113.7", .auth = "rico"});
+        const auto request = service.next();
+        ASSERT_TRUE(request);
+        EXPECT_EQ(request->path + "?" + request->query, "/json/203.0.113.7?fields=status");
+        if (c.text.empty()) {
+            EXPECT_EQ(game.server.wait_for_any("say ", 200ms), "") << c.body.substr(0, 99);
+        } else {
+            EXPECT_TRUE(game.server.wait_for(c.text)) << c.text;
+        }
+        EXPECT_FALSE(service.next(50ms)) << "asked again for the same player";
+    }
+}
+
+TEST(Geowelcome, AsksNothingAboutLocalAddresses) {
+    WebService service([](const Request&) { return Response::text(200, "{}"); });
+    BotGame game{{geowelcome(service)}};
+    int slot = 1;
+    for (const char* ip : {"127.0.0.1", "10.1.2.3", "192.168.0.5", "0.0.0.0"}) {
+        game.join(slot++, {.name = "Rico", .guid = ip, .ip = ip});
+    }
+    EXPECT_FALSE(service.next(200ms));
+    game.join(slot, {.name = "Ana", .ip = "172.16.0.5"});
+    EXPECT_TRUE(service.next());
+}
+
+TEST(Geowelcome, SaysNothingAboutWhoHasLeft) {
+    Queue<int> answer(1);
+    WebService service([&](const Request&) {
+        answer.pop_for(5s);
+        return Response::text(200, R"({"status":"success"})");
+    });
+    BotGame game{{geowelcome(service)}};
+    game.join(1, {.name = "Rico", .ip = "203.0.113.7"});
+    EXPECT_TRUE(service.next());
+    game.leave(1);
+    answer.push(1);
+    EXPECT_EQ(game.server.wait_for_any("say ", 300ms), "");
+}
+
+TEST(Geowelcome, KeepsNobodyWaiting) {
+    WebService service(never);
+    expect_quick_answers({geowelcome(service)}, service);
+}
+
+TEST(Mapconfig, GivesEachMapItsSettings) {
+    BotGame game{{{.name = "mapconfig"}}};
+    MapConfig config;
+    config.map_name = "ut4_abbey";
+    config.supported_gametypes = "4, ,7";
+    config.default_gametype = "7";
+    config.timelimit = 0;
+    config.g_gear = "0";
+    config.g_gravity = -5;
+    config.g_teamdamage = 1;
+    config.g_suddendeath = 2;
+    config.g_followstrict = 3;
+    config.bot = 2;
+    config.startmessage = "^2Welcome to the abbey";
+    config.custom_commands = "set g_password s3cret\r\n\n  exec night.cfg ";
+    game.storage->save_map_config(config);
+    game.server.set_cvar("g_gametype", "3");
+    game.join(1, "Rico");
+
+    const log::Capture log;
+    game.play([](GameServer& server) { server.change_map("ut4_abbey"); });
+    EXPECT_THAT(game.say(1, "!leveltest"), ElementsAre(HasSubstr("tell 1 ")));
+    ASSERT_TRUE(game.server.wait_for("exec night.cfg"));
+    Commands sent = game.server.commands();
+    const auto last_question = std::find(sent.rbegin(), sent.rend(), "g_gametype");
+    sent.erase(sent.begin(), last_question.base());
+    EXPECT_THAT(sent,
+                ElementsAre("say ^2Welcome to the abbey", "g_gametype 7", "timelimit 0", "g_gear 0",
+                            "g_gravity -5", "g_teamdamage 1", "g_suddendeath 2", "g_followstrict 3",
+                            "bot_minplayers 2", "set g_password s3cret", "exec night.cfg"));
+    EXPECT_THAT(log.text(), HasSubstr("Applying per-map configuration map=ut4_abbey commands=10"));
+    EXPECT_THAT(log.text(), Not(HasSubstr("s3cret")));
+}
+
+TEST(Mapconfig, ChangesTheGameTypeOnlyWhereItMust) {
+    struct Case {
+        const char* supported;
+        std::optional<std::string> standard;
+        std::optional<std::string> running;
+        std::vector<std::string> commands;
+    };
+    const Case cases[] = {
+        {" ", "7", "4", {"g_gametype 3"}},   {"4,,7 ", "0", " 7", {}},
+        {"4,7", "0", "5", {"g_gametype 0"}}, {"4,7", "0", {}, {"g_gametype 0"}},
+        {"4,7", "", "5", {"g_gametype 3"}},  {"4,7", {}, "5", {"g_gametype 3"}},
+        {", ,", "0", "", {"g_gametype 0"}},
+    };
+    for (const Case& c : cases) {
+        MapConfig config;
+        config.gametype = "3";
+        config.supported_gametypes = c.supported;
+        config.default_gametype = c.standard;
+        EXPECT_EQ(mapconfig::build_commands(config, c.running), c.commands)
+            << c.supported << " running " << c.running.value_or("nothing");
+    }
+}
+
+TEST(Chatlogger, KeepsWhatIsSaid) {
+    support::TempFolder folder;
+    const auto logs = folder / "logs/chat";
+    BotGame game{{{.name = "chatlogger", .settings = Json{{"log_dir", logs.string()}}}}};
+    game.join(1, "^1Rico");
+    game.say(1, "^2hello");
+    game.play([](GameServer& server) { server.say_team(1, "!login s3cret"); });
+    game.happen(game.events.make("EVT_CLIENT_PRIVATE_SAY", Text{""}, 7));
+
+    std::vector<std::string> files;
+    for (const auto& file : std::filesystem::directory_iterator(logs)) files.push_back(file.path());
+    ASSERT_THAT(files, ElementsAre(MatchesRegex(".*/logs/chat/chat_[0-9-]{10}\\.log")));
+    const std::string time = "\\[[0-9]{2}:[0-9]{2}:[0-9]{2}\\] ";
+    EXPECT_THAT(read_file(files[0]), MatchesRegex(time + "\\[SAY\\] client#1: \\^2hello\n" + time +
+                                                  "\\[TEAM\\] client#1: !login \\*{8}\n" + time +
+                                                  "\\[PM\\] client#7: \n"));
+
+    std::vector<std::string> rows;
+    for (const ChatMessage& row : game.storage->get_chat_messages(10, {})) {
+        EXPECT_EQ(row.client_id, game.player(1).id);
+        rows.push_back(row.client_name + " " + row.channel + " " + row.message);
+    }
+    EXPECT_THAT(rows,
+                testing::UnorderedElementsAre("^1Rico SAY ^2hello", "^1Rico TEAM !login ********"));
+}
+
+TEST(Chatlogger, StoresChatWhenThereIsNoRoomForFiles) {
+    support::TempFolder folder;
+    replace_file(folder / "file", "");
+    const log::Capture log;
+    BotGame game{
+        {{.name = "chatlogger", .settings = Json{{"log_dir", (folder / "file/logs").string()}}}}};
+    game.join(1, "Rico");
+    game.say(1, "hello");
+    EXPECT_THAT(log.text(), HasSubstr("Failed to create chat log directory error="));
+    EXPECT_EQ(game.storage->get_chat_messages(10, {}).size(), 1u);
+}
+
+}  // namespace
+}  // namespace qv

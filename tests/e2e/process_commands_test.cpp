@@ -41,6 +41,9 @@ enabled = false
 [[plugins]]
 name = "spamcontrol"
 enabled = false
+[[plugins]]
+name = "welcome"
+enabled = false
 {})",
                                  (folder_ / "bot.db").string(), game_.port(), game_.password(),
                                  game_.log_path().filename().string(), plugins));

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <vector>
 
 namespace qv::test {
@@ -58,13 +59,20 @@ void Match::step() {
 void Match::join() {
     int slot = 0;
     while (server_.player(slot)) ++slot;
+    const auto guid_of = [](int person) { return fmt::format("{:032X}", 0xA000 + person); };
+    const auto is_here = [&](int person) {
+        return std::ranges::any_of(server_.slots(), [&](int taken) {
+            return server_.player(taken).value_or(GamePlayer{}).guid == guid_of(person);
+        });
+    };
     // A third of those who come have been here before.
-    const int person = joined_ > 0 && random(3) == 0 ? random(joined_) : joined_++;
+    int person = joined_ > 0 && random(3) == 0 ? random(joined_) : joined_++;
+    if (is_here(person)) person = joined_++;
     const int count = std::size(names);
     const std::string_view name = names[person % count];
     server_.join(slot, {.name = person < count ? std::string(name)
                                                : fmt::format("{}{}", name, person / count),
-                        .guid = fmt::format("{:032X}", 0xA000 + person),
+                        .guid = guid_of(person),
                         .ip = fmt::format("10.1.{}.{}", person / 250 % 250, person % 250 + 1),
                         .team = slot % 2 ? Team::Red : Team::Blue,
                         .auth = person % 2 ? "" : fmt::format("player{}", person),

@@ -57,8 +57,13 @@ void Program::signal(int number) const {
     ::kill(process_, number);
 }
 
-int Program::wait() {
+int Program::wait(std::chrono::milliseconds timeout) {
     if (process_ != 0) {
+        {
+            // Its output ends with it.
+            std::unique_lock lock(mutex_);
+            if (!grown_.wait_for(lock, timeout, [&] { return is_whole_; })) signal(SIGKILL);
+        }
         int status = 0;
         while (::waitpid(process_, &status, 0) < 0 && errno == EINTR) {
         }

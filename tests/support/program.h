@@ -29,8 +29,9 @@ public:
                   std::chrono::milliseconds timeout = std::chrono::seconds(20)) const;
 
     void signal(int number) const;
-    // Waits for the end. The exit status, or 128 plus the signal that ended it.
-    int wait();
+    // Waits for the end. The exit status, or 128 plus the signal that ended it. A program that does
+    // not end in time is killed.
+    int wait(std::chrono::milliseconds timeout = std::chrono::seconds(30));
 
 private:
     void read_output();

@@ -81,7 +81,7 @@ TEST_F(Standalone, finds_a_late_player_and_his_rights) {
     server_.join(3, {.name = "Rico", .guid = "GUID1", .auth = "rico"});
     EXPECT_TRUE(bot->wait_for("Poller: promoted late-guid client to DB", 30s));
     server_.say(3, "!leveltest");
-    EXPECT_THAT(server_.wait_for_any("tell 3 "), HasSubstr("60"));
+    EXPECT_TRUE(server_.wait_for("tell 3 ^3Rico ^7is Full Admin (level ^260^7)"));
 
     storage->set_client_group_bits(admin.id, 2);
     std::this_thread::sleep_for(30s);

@@ -22,7 +22,6 @@
 #include "base/pattern.h"
 #include "base/process.h"
 #include "base/random.h"
-#include "base/text.h"
 #include "base/thread.h"
 #include "core/log_follower.h"
 #include "demo/by_hand.h"
@@ -125,8 +124,8 @@ void play(test::GameServer& server, const std::stop_token& stop) {
     }
 }
 
-void show(std::string_view where, std::string_view what) {
-    fmt::print("     {}: {}\n", where, what);
+void show(std::string_view who, std::string_view what) {
+    fmt::print("     {:<4} | {}\n", who, what);
     std::fflush(stdout);
 }
 
@@ -136,7 +135,7 @@ void show_game(const test::GameServer& server, const std::stop_token& stop) {
     LogTailer log(server.log_path(), 100ms);
     log.start();
     while (const auto line = log.next_line(stop)) {
-        if (is_worth_showing.found_in(*line)) show("in the game", trim(*line));
+        if (is_worth_showing.found_in(*line)) show("game", *line);
     }
 }
 
@@ -147,7 +146,7 @@ void show_commands(const test::GameServer& server, const std::stop_token& stop) 
     while (sleep_for(200ms, stop)) {
         const auto commands = server.commands();
         for (; shown < commands.size(); ++shown) {
-            if (!is_question.found_in(commands[shown])) show("to the game", commands[shown]);
+            if (!is_question.found_in(commands[shown])) show("bot", commands[shown]);
         }
     }
 }

@@ -44,6 +44,9 @@ enabled = false
 [[plugins]]
 name = "welcome"
 enabled = false
+[[plugins]]
+name = "customcommands"
+enabled = false
 {})",
                                  (folder_ / "bot.db").string(), game_.port(), game_.password(),
                                  game_.log_path().filename().string(), plugins));

@@ -19,6 +19,11 @@ bool is_local(std::string_view ip) {
     return std::ranges::any_of(local, [&](std::string_view net) { return ip.starts_with(net); });
 }
 
+// The default address is a placeholder: a new bot tells nobody about its players.
+bool is_chosen(std::string_view service) {
+    return service.find(".invalid/") == std::string_view::npos;
+}
+
 std::string text_or(const Json& object, std::string_view key, std::string_view otherwise) {
     const auto member = object.find(key);
     return std::string(member != object.end() && member->is_string()
@@ -49,6 +54,7 @@ void GeowelcomePlugin::on_startup() {
 void GeowelcomePlugin::look_up(const Event& event, const BotContext& bot) {
     const auto player = player_in(bot, event.client_id);
     if (!player || !player->ip || is_local(*player->ip)) return;
+    if (!is_chosen(settings().geoip_api_url)) return;
     if (std::exchange(is_looked_up_[visit_of(*player)], true)) return;
     background_.run([this, &bot, player = *player, chosen = settings()](const auto& stop) {
         const auto country = lookup_country(chosen.geoip_api_url, *player.ip, stop);

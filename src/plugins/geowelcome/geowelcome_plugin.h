@@ -14,7 +14,8 @@ namespace qv {
 struct GeowelcomeSettings {
     std::string welcome_message = "^7Player ^2$name ^7connected from ^3$country";
     bool announce_public = true;
-    std::string geoip_api_url = "http://ip-api.com/json/$ip?fields=status,country,countryCode";
+    std::string geoip_api_url =
+        "http://geoip.quorvane.invalid/json/$ip?fields=status,country,countryCode";
 
     static auto table() {
         return std::tuple(
@@ -23,7 +24,8 @@ struct GeowelcomeSettings {
             setting("announce_public", &GeowelcomeSettings::announce_public, "Tell everyone",
                     "When off, only the player himself sees the message"),
             setting("geoip_api_url", &GeowelcomeSettings::geoip_api_url, "Geo service",
-                    "Web address that tells the country of the address $ip as JSON"));
+                    "Web address that tells the country of the address $ip as JSON; until you "
+                    "choose one, nobody is announced"));
     }
 };
 

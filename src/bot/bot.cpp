@@ -97,8 +97,13 @@ void Bot::serve() {
     GameLog game_log(expand_home(*server_.game_log),
                      std::chrono::duration_cast<std::chrono::nanoseconds>(delay),
                      wording_.following);
-    game_log.open();  // before anyone is asked for, so that nobody who joins meanwhile is missed
-    synchronise(context_, wording_);
+    bool is_open = false;
+    while (!is_open) {
+        // Before anyone is asked for, so that nobody who joins meanwhile is missed.
+        is_open = game_log.open();
+        synchronise(context_, wording_);
+        if (!is_open && !sleep_for(std::chrono::seconds(60), stop_.get_token())) return;
+    }
     game_log.follow(parser_, events_, stop_.get_token());
 }
 

@@ -28,10 +28,6 @@ bool GameLog::open() {
 }
 
 void GameLog::follow(const GameParser& parser, Queue<Event>& events, const std::stop_token& stop) {
-    while (!tailer_) {
-        if (!sleep_for(std::chrono::seconds(60), stop)) return;
-        open();
-    }
     log::info(following_, {{"path", path_.string()}});
     while (!stop.stop_requested()) {
         try {

@@ -13,15 +13,15 @@
 
 namespace qv {
 
-// Turns what the game server writes into its log into events. A log that cannot be opened is tried
-// again every minute.
+// Turns what the game server writes into its log into events.
 class GameLog {
 public:
     // `following` is the log message for when the reading begins.
     GameLog(std::filesystem::path path, std::chrono::nanoseconds poll_interval,
             std::string_view following);
 
-    // Marks the log's present end; follow() begins there. Returns whether the log could be opened.
+    // Marks the log's present end; follow() begins there. Returns whether the log could be opened;
+    // the caller tries again after a minute when not.
     bool open();
 
     // Puts the events on the queue in the log's order, waiting while it is full, until the stop.

@@ -32,16 +32,25 @@ struct LoopThread {
         run([this] { close_overdue_each_second(); });
     }
 
-    // The loop must have nothing left to do but to end.
     ~LoopThread() {
+        close();
         guard.reset();
         thread.join();
     }
 
+    // Closes every connection. None may be added afterwards.
+    void close() {
+        run([this] {
+            closing = true;
+            sweep.cancel();
+            loop->close_all();
+        });
+    }
+
     void close_overdue_each_second() {
         sweep.expires_after(std::chrono::seconds(1));
-        sweep.async_wait([this](boost::system::error_code fault) {
-            if (fault) return;
+        sweep.async_wait([this](boost::system::error_code) {
+            if (closing) return;
             loop->close_overdue();
             close_overdue_each_second();
         });
@@ -61,6 +70,7 @@ struct LoopThread {
     std::shared_ptr<Loop> loop;
     Guard guard;
     asio::steady_timer sweep;
+    bool closing = false;
     std::jthread thread;
 };
 
@@ -117,12 +127,7 @@ HttpServer::Running::~Running() {
         acceptor->close();
         retry->cancel();
     });
-    for (const auto& each : loops) {
-        each->run([&] {
-            each->sweep.cancel();
-            each->loop->close_all();
-        });
-    }
+    for (const auto& each : loops) each->close();
     service.stop.request_stop();
     service.pool.reset();
 }
@@ -134,7 +139,7 @@ void HttpServer::Running::wait_for_connections() {
 }
 
 void HttpServer::Running::accept_waiting() {
-    while (true) {
+    while (acceptor->is_open()) {
         const int descriptor =
             accept4(acceptor->native_handle(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
         if (descriptor >= 0) {
@@ -145,11 +150,11 @@ void HttpServer::Running::accept_waiting() {
             });
         } else if (errno == EAGAIN) {
             return wait_for_connections();
-        } else if (errno == EMFILE || errno == ENFILE || errno == ENOBUFS || errno == ENOMEM) {
+        } else if (errno != ECONNABORTED && errno != EINTR) {  // those concern one connection
             log::warn("Cannot accept connections for the moment",
                       {{"error", system_error_text(errno)}});
             return pause();
-        }  // else that one connection failed before it was accepted
+        }
     }
 }
 

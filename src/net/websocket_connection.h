@@ -40,7 +40,7 @@ public:
         stream_.auto_fragment(false);
         stream_.async_accept(request, [self = this->shared_from_this(),
                                        opened = std::move(opened)](beast::error_code fault) {
-            if (fault) return self->close();
+            if (fault || !self->open_) return self->close();
             opened();
             self->read();
         });

@@ -44,7 +44,7 @@ Router::Router(const AppState& app, std::span<const Route> routes) : app_(app), 
 Response Router::answer(const net::Request& request) const {
     const std::string_view path = request.path;
     if (path == "/ws") return open_live_feed(request);
-    if (path != api_root && !path.starts_with("/api/")) return interface_file(request);
+    if (!path.starts_with("/api/")) return interface_file(request);
 
     const std::string_view below_root =
         path.starts_with(api_root) ? path.substr(api_root.size()) : std::string_view();

@@ -2,6 +2,11 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <atomic>
+#include <latch>
+#include <thread>
+#include <vector>
+
 #include "base/file.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -46,6 +51,33 @@ TEST(SignIn, DoesNotTellWhetherANameExists) {
     }
     EXPECT_THAT(log.text(), HasSubstr("Sign-in refused username=bob address=192.0.2.9"));
     EXPECT_THAT(log.text(), Not(HasSubstr("wrong")));
+}
+
+TEST(SignIn, TurnsAwayWhoComesWhenTooManyWait) {
+    WebApp app;
+    AdminUser user;
+    user.username = "slow";
+    user.password_hash = hash_password("right", 11);  // takes a tenth of a second
+    app.storage->save_admin_user(user);
+
+    std::latch ready(40);
+    std::atomic<int> signed_in = 0;
+    std::atomic<int> turned_away = 0;
+    {
+        std::vector<std::jthread> browsers;
+        for (int i = 0; i < 40; ++i) {
+            browsers.emplace_back([&] {
+                ready.arrive_and_wait();
+                const int status = app.post("/api/v1/auth/login", body("slow", "right")).status;
+                if (status == 200) ++signed_in;
+                if (status == 429) ++turned_away;
+            });
+        }
+    }
+    EXPECT_GE(signed_in, 18);  // two at once, and sixteen who waited
+    EXPECT_GT(turned_away, 0);
+    EXPECT_EQ(signed_in + turned_away, 40);
+    EXPECT_EQ(app.post("/api/v1/auth/login", body("slow", "right")).status, 200);
 }
 
 class FirstAccount : public testing::Test {

@@ -1,5 +1,8 @@
 #include "web/api/auth.h"
 
+#include <atomic>
+#include <semaphore>
+
 #include "base/log.h"
 #include "base/password.h"
 
@@ -16,6 +19,25 @@ struct LoginBody {
     }
 };
 
+// Checking a password is slow on purpose. A few at a time leave the processors to the bot, however
+// many try; who comes when others already wait for long is turned away.
+bool matches(std::string_view password, const std::string& hash) {
+    constexpr int most_waiting = 16;
+    static std::counting_semaphore free_places(2);
+    static std::atomic<int> waiting = 0;
+
+    if (++waiting > most_waiting) {
+        --waiting;
+        throw Failure(429, "Too many people sign in at the moment, please try again");
+    }
+    free_places.acquire();
+    --waiting;
+    const struct Place {
+        ~Place() { free_places.release(); }
+    } place;
+    return password_matches(password, hash);
+}
+
 Json user_value(std::int64_t id, const std::string& username, const std::string& role) {
     return {{"id", id}, {"username", username}, {"role", role}};
 }
@@ -26,7 +48,7 @@ Response login(const Call& call) {
     const auto body = call.body<LoginBody>();
     const auto user = call.app.storage.get_admin_user(body.username);
     const std::string& hash = user ? user->password_hash : call.app.nobodys_password;
-    if (!password_matches(body.password, hash) || !user) {
+    if (!matches(body.password, hash) || !user) {
         log::warn("Sign-in refused",
                   {{"username", body.username}, {"address", call.request.peer_address}});
         throw Failure(401, "Invalid username or password");

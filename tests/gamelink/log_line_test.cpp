@@ -89,6 +89,8 @@ INSTANTIATE_TEST_SUITE_P(
         Case{
             R"(ClientUserinfo: 3 \name\Rico "R"\ip\10.0.0.5:27960\odd)",
             R"(EVT_CLIENT_INFO_CHANGE 3 - Text("[[\"name\",\"Rico \\\"R\\\"\"],[\"ip\",\"10.0.0.5:27960\"]]"))"},
+        Case{R"(ClientUserinfo: 3 \password\hunter2\name\Rico)",
+             R"(EVT_CLIENT_INFO_CHANGE 3 - Text("[[\"password\",\"***\"],[\"name\",\"Rico\"]]"))"},
         Case{R"(ClientUserinfoChanged: 3 n\Rico\t\1)",
              R"(EVT_CLIENT_INFO_CHANGE 3 - Text("[[\"n\",\"Rico\"],[\"t\",\"1\"]]"))"},
         Case{"AccountValidated: 3 - Rico - rico77 - 6", R"(EVT_CLIENT_AUTH 3 - Text("rico77"))"},

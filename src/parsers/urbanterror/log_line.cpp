@@ -58,8 +58,14 @@ EventData hit(const Groups& groups) {
                 std::string(hit_location_name(parse_number<std::uint32_t>(groups[3])))};
 }
 
+// Events are shown to everyone who may look at the web interface; a player's password for a server
+// or a reserved slot is not for them.
 EventData info_pairs(const Groups& groups) {
-    return Text{Json(parse_info_string(groups.back())).dump()};
+    InfoPairs pairs = parse_info_string(groups.back());
+    for (auto& [key, value] : pairs) {
+        if (equal_ignoring_ascii_case(key, "password")) value = "***";
+    }
+    return Text{Json(pairs).dump()};
 }
 
 EventData new_map(const Groups& groups) {

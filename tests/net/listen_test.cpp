@@ -1,0 +1,36 @@
+#include "net/listen.h"
+
+#include <gtest/gtest.h>
+
+#include "base/error.h"
+#include "net/http_server.h"
+
+namespace qv::net {
+namespace {
+
+std::string fault_of(const std::string& address) {
+    try {
+        bind_reuse(address);
+        return "";
+    } catch (const Error& error) {
+        return error.what();
+    }
+}
+
+TEST(BindReuse, TakesAddressesAndNoNames) {
+    for (const char* const good : {"127.0.0.1:0", "0.0.0.0:0", "[::1]:0"}) {
+        EXPECT_EQ(fault_of(good), "") << good;
+    }
+    for (const char* const bad :
+         {"localhost:80", "127.0.0.1", "127.0.0.1:", "127.0.0.1:65536", "127.0.0.1:+80",
+          "127.0.0.1:-1", "::1:80", "[127.0.0.1]:80", ""}) {
+        EXPECT_EQ(fault_of(bad), "invalid socket address syntax") << bad;
+    }
+    const HttpServer server({.name = "test", .address = "[::1]:0"},
+                            [](const Request&) { return Response(); });
+    EXPECT_EQ(fault_of(fmt::format("[::1]:{}", server.port())),
+              "Address already in use (os error 98)");
+}
+
+}  // namespace
+}  // namespace qv::net

@@ -94,6 +94,7 @@ struct HttpClient::Connections {
 void HttpClient::Connections::prepare(CURL* curl) const {
     curl_easy_reset(curl);  // keeps the connections
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(curl, CURLOPT_QUICK_EXIT, 1L);  // waits for no name server that is silent
     curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
     curl_easy_setopt(curl, CURLOPT_ACCEPT_ENCODING, "");
     curl_easy_setopt(curl, CURLOPT_OPENSOCKETFUNCTION, open_socket);

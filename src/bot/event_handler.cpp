@@ -39,6 +39,10 @@ void EventHandler::handle(Event event) {
     std::vector<Event> derived;
     try {
         event = judged_by_teams(std::move(event), bot_.event_registry, bot_.clients);
+        // The log names only the new map.
+        if (auto* change = std::get_if<MapChange>(&event.data); change && !change->old_map) {
+            change->old_map = bot_.game.get().map_name;
+        }
         derived = take_note(event);
     } catch (const std::exception& fault) {
         log::error(

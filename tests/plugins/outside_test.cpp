@@ -90,10 +90,10 @@ TEST(Discord, TellsWhatHappensOnTheServer) {
         EXPECT_EQ(request->header("Content-Type"), "application/json");
         EXPECT_EQ(request->body, fmt::format(R"({{"content":"{}","username":"QV Bot"}})", text));
     };
-    game.join(1, "Admin", level::super_admin);
+    game.join(1, {.name = "Admin", .team = Team::Red}, level::super_admin);
     expect_notice("/rest", "🗺️ Map changed: **unknown** → **ut4_casa**");
     expect_notice("/rest", "📥 **Admin** connected");
-    game.join(2, {.name = "^1Ri^7co", .auth = "rico"});
+    game.join(2, {.name = "^1Ri^7co", .team = Team::Red, .auth = "rico"});
     expect_notice("/rest", "📥 **Rico** connected");
     game.say(2, "^2hel\"lo");
     expect_notice("/chat", R"(**Rico**: hel\"lo)");
@@ -102,7 +102,7 @@ TEST(Discord, TellsWhatHappensOnTheServer) {
     game.play([](GameServer& server) { server.kill(1, 2); });
     expect_notice("/rest", "💀 **Admin** killed **Rico** with UT_MOD_M4 (none)");
     game.play([](GameServer& server) { server.change_map("ut4_abbey"); });
-    expect_notice("/rest", "🗺️ Map changed: **unknown** → **ut4_abbey**");
+    expect_notice("/rest", "🗺️ Map changed: **ut4_casa** → **ut4_abbey**");
     game.play([](GameServer& server) { server.start_round(); });
     expect_notice("/rest", "🏁 Round started on **ut4_abbey** (2 players)");
 

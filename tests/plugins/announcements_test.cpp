@@ -227,8 +227,12 @@ TEST(Follow, TellsModeratorsWhatAPlayerDoes) {
     EXPECT_THAT(kill(game, 3, 2), told("^7was killed by ^2Ana"));
     EXPECT_THAT(game.play([](GameServer& server) { server.change_team(2, Team::Blue); }),
                 told("^7changed team to ^3Blue"));
+    EXPECT_THAT(kill(game, 2, 3), told("^7killed ^2Ana")) << "his team mate";
     EXPECT_THAT(game.leave(2), told("^7disconnected"));
     game.join(2, "Rico");
+    game.leave(1);
+    EXPECT_THAT(game.say(2, "hello"), IsEmpty()) << "nobody is there to be told";
+    game.join(1, "Admin");
     EXPECT_THAT(game.say(1, "!unfollow rico"), ElementsAre("tell 1 ^7Stopped following ^2Rico"));
     EXPECT_THAT(game.say(2, "hello"), IsEmpty());
 }

@@ -37,7 +37,7 @@ DiscordPlugin::DiscordPlugin()
     relay_chat("EVT_CLIENT_TEAM_SAY", "[TEAM] ");
     on({"EVT_CLIENT_AUTH"}, &DiscordPlugin::connected);
     on({"EVT_CLIENT_DISCONNECT"}, &DiscordPlugin::disconnected);
-    on({"EVT_CLIENT_KILL"}, &DiscordPlugin::killed);
+    on({"EVT_CLIENT_KILL", "EVT_CLIENT_KILL_TEAM"}, &DiscordPlugin::killed);
     on({"EVT_GAME_MAP_CHANGE"}, &DiscordPlugin::map_changed);
     relay_penalty("EVT_CLIENT_KICK", "🚫", "kicked");
     relay_penalty("EVT_CLIENT_BAN", "⛔", "banned");

@@ -34,7 +34,7 @@ FollowPlugin::FollowPlugin()
                   .requires_plugins = {"admin"},
                   .after_plugins = {"admin"}}) {
     on({"EVT_CLIENT_SAY"}, &FollowPlugin::said);
-    on({"EVT_CLIENT_KILL"}, &FollowPlugin::killed);
+    on({"EVT_CLIENT_KILL", "EVT_CLIENT_KILL_TEAM"}, &FollowPlugin::killed);
     on({"EVT_CLIENT_TEAM_CHANGE"}, &FollowPlugin::changed_team);
     on({"EVT_CLIENT_DISCONNECT"}, &FollowPlugin::left);
 }
@@ -111,6 +111,7 @@ void FollowPlugin::notify_followers(const BotContext& bot, std::int64_t slot,
     const auto followers = followers_.find(slot);
     if (followers == followers_.end()) return;
     for (const std::int64_t follower : followers->second) {
+        if (!player_in(bot, follower)) continue;  // he has left: each message would cost time
         bot.message(slot_text(follower), fmt::format("^7[follow] {}", text));
     }
 }

@@ -57,7 +57,7 @@ std::vector<std::unique_ptr<BuiltInPlugin>> make_plugins() {
     plugins.push_back(std::make_unique<AdvPlugin>());
     plugins.push_back(std::make_unique<AfkPlugin>());
     plugins.push_back(std::make_unique<CallvotePlugin>());
-    plugins.push_back(std::make_unique<CustomcommandsPlugin>());
+    plugins.push_back(std::make_unique<CustomcommandsPlugin>(commands));
     plugins.push_back(std::make_unique<DiscordPlugin>());
     plugins.push_back(std::make_unique<FirstkillPlugin>());
     plugins.push_back(std::make_unique<FlagannouncePlugin>());

@@ -247,6 +247,23 @@ TEST(Customcommands, AnswerAsTheAdministratorWrote) {
     }
 }
 
+TEST(Customcommands, TellTheRulesOnlyWhileTheServerHasNoOthers) {
+    for (const Json& rules : {Json::array(), Json::array({"No spam"})}) {
+        BotGame game{
+            {{.name = "admin", .settings = Json{{"rules", rules}}}, {.name = "customcommands"}}};
+        game.join(1, "Guest");
+        game.join(2, "Rico", level::user);
+        const bool has_own = !rules.empty();
+        const char* custom = "^7Server rules: No cheating, no racism, respect admins.";
+        EXPECT_THAT(
+            game.say(1, "!rules"),
+            ElementsAre(std::string("tell 1 ") +
+                        (has_own ? "^7You do not have permission to use this command" : custom)));
+        EXPECT_THAT(game.say(2, "!rules"),
+                    ElementsAre(std::string("tell 2 ") + (has_own ? "No spam" : custom)));
+    }
+}
+
 TEST(Scheduler, ActsWhenItsEventsHappen) {
     const Json tasks = {
         {{"event_trigger", "EVT_GAME_ROUND_START"}, {"action_value", "^2Good luck"}},

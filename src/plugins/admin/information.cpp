@@ -6,6 +6,7 @@
 #include "base/build_id.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "core/level.h"
 #include "plugins/admin/admin_commands.h"
 #include "plugins/chat_lines.h"
 #include "plugins/commands/call.h"
@@ -40,7 +41,10 @@ std::string version_info(Call&) {
     return fmt::format("^7Quorvane ^2{} ^7(build {})", version(), build_hash());
 }
 
+// Without rules the answer is left to the custom commands, which are for everyone.
 std::string rules(Call& call) {
+    if (call.state.rules.empty()) return "";
+    if (call.player.level() < level::user) throw Refusal(no_permission);
     return join(call.state.rules, "\n");
 }
 

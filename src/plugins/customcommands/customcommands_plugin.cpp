@@ -1,15 +1,18 @@
 #include "plugins/customcommands/customcommands_plugin.h"
 
+#include <utility>
+
 #include "base/log.h"
 #include "base/text.h"
 #include "plugins/players.h"
 
 namespace qv {
 
-CustomcommandsPlugin::CustomcommandsPlugin()
+CustomcommandsPlugin::CustomcommandsPlugin(std::shared_ptr<const CommandState> state)
     : PluginWith("Custom commands", {.name = "customcommands",
                                      .description = "User-defined text commands",
-                                     .after_plugins = {"admin"}}) {
+                                     .after_plugins = {"admin"}}),
+      state_(std::move(state)) {
     on({"EVT_CLIENT_SAY"}, &CustomcommandsPlugin::answer);
 }
 
@@ -24,9 +27,9 @@ void CustomcommandsPlugin::answer(const Event& event, const BotContext& bot) {
     const auto typed = words(chat.substr(1));
     if (typed.empty()) return;
     const auto command = settings().commands.find(lower(typed.front()));
-    if (command != settings().commands.end()) {
-        bot.message(slot_text(*event.client_id), command->second);
-    }
+    if (command == settings().commands.end()) return;
+    if (command->first == "rules" && !state_->rules.empty()) return;
+    bot.message(slot_text(*event.client_id), command->second);
 }
 
 }  // namespace qv

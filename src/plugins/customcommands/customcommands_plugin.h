@@ -1,9 +1,11 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <string>
 
 #include "plugins/built_in_plugin.h"
+#include "plugins/commands/command_state.h"
 
 namespace qv {
 
@@ -20,14 +22,17 @@ struct CustomcommandsSettings {
     }
 };
 
-// Answers the administrator's own chat commands with his texts.
+// Answers the administrator's own chat commands with his texts. Once the server has rules that the
+// command plugins tell, "!rules" is theirs.
 class CustomcommandsPlugin : public PluginWith<CustomcommandsSettings> {
 public:
-    CustomcommandsPlugin();
+    explicit CustomcommandsPlugin(std::shared_ptr<const CommandState> state);
     void on_startup() override;
 
 private:
     void answer(const Event& event, const BotContext& bot);
+
+    const std::shared_ptr<const CommandState> state_;
 };
 
 }  // namespace qv

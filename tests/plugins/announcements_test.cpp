@@ -63,6 +63,16 @@ TEST(Welcome, AnnouncesAPlayerWithHisOwnGreeting) {
     EXPECT_THAT(game.join(3, "Rico"), ElementsAre(HasSubstr("Welcome back")));
 }
 
+TEST(Welcome, GivesNoVoiceToTheBanned) {
+    BotGame game{{{.name = "welcome"}}};
+    game.join(1, "Admin", level::super_admin);
+    game.join(3, "Rico");
+    game.say(3, "!setgreeting The admins are fools");
+    game.say(1, "!ban rico");
+    EXPECT_THAT(game.join(3, "Rico"),
+                ElementsAre(HasSubstr("You are banned from this server"), "clientkick 3"));
+}
+
 TEST(Stats, AnswerWithTheFiguresOfEachSlot) {
     BotGame game{{{.name = "stats"}}};
     game.join(1, {.name = "Rico", .team = Team::Red});

@@ -40,7 +40,7 @@ std::string ban_text(const Penalty& ban) {
 
 void turn_away_banned(const Event& event, const BotContext& bot) {
     const std::optional<Client> player = introduced_by(event, bot);
-    if (!player || player->id <= 0 || !bot.storage.is_banned(player->id)) return;
+    if (!player || !is_banned(bot, *player)) return;
     const std::vector<Penalty> bans = active_bans(bot.storage, player->id);
     const auto longest = std::ranges::max_element(bans, ends_before);
     const std::string why = longest == bans.end() ? "no reason given" : ban_text(*longest);

@@ -90,15 +90,7 @@ void EventHandler::player_connected(const std::string& cid) {
 void EventHandler::player_known(const std::string& cid, const PlayerInfo& answer) {
     Client player = identify(bot_.storage, answer, connect_words);
     const bool is_known = !player.name.empty();
-    const auto before = bot_.clients.get_by_cid(cid);
-    if (before && !player.guid.empty() && before->guid == player.guid) {
-        // The game connects everyone anew when the map changes; to the plugins he never left.
-        keep_live_state(player, *before);
-        bot_.clients.update(cid, [&](Client& entry) { entry = std::move(player); });
-    } else {
-        if (before) player_left(bot_, cid);
-        bot_.clients.connect(cid, std::move(player));
-    }
+    player_entered(bot_, cid, std::move(player));
 
     // While the server is silent nobody can say who he is. The poller asks again, and plugins that
     // judge players by name or rights get to see him then.

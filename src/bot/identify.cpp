@@ -92,13 +92,28 @@ bool is_someone_else(const Client& player, const PlayerInfo& answer) {
     return has_other_guid || (address && player.ip && address != player.ip);
 }
 
+void player_entered(const BotContext& bot, const std::string& cid, Client player) {
+    const auto before = bot.clients.get_by_cid(cid);
+    if (before && !player.guid.empty() && before->guid == player.guid) {
+        keep_live_state(player, *before);
+        bot.clients.update(cid, [&](Client& entry) { entry = std::move(player); });
+    } else {
+        if (before) player_left(bot, cid);
+        bot.clients.connect(cid, std::move(player));
+    }
+}
+
 void player_left(const BotContext& bot, std::string_view cid) {
     const auto player = bot.clients.disconnect(cid);
     if (!player || player->id <= 0) return;
     Client visit;
     visit.id = player->id;
     visit.last_visit = now();
-    bot.storage.save_client_sighting(visit);
+    try {
+        bot.storage.save_client_sighting(visit);
+    } catch (const std::exception& fault) {
+        log::error("Failed to save last visit", {{"id", visit.id}, {"error", fault.what()}});
+    }
 }
 
 void keep_live_state(Client& record, const Client& live) {

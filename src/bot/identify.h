@@ -26,7 +26,11 @@ Client identify(Storage& storage, const PlayerInfo& answer, const IdentifyWords&
 // still busy with what happened before.
 bool is_someone_else(const Client& player, const PlayerInfo& answer);
 
-// Takes the player out of the table and stores when he was last seen. Throws StorageError.
+// Puts an identified player into the table. Whom it holds in that slot already has never left: what
+// plugins remember of him and the mask of his level last.
+void player_entered(const BotContext& bot, const std::string& cid, Client player);
+
+// Takes the player out of the table and stores when he was last seen.
 void player_left(const BotContext& bot, std::string_view cid);
 
 // Takes over what lasts as long as a connection, from one record of a player to another.

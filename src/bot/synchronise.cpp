@@ -29,15 +29,13 @@ void add_player(const BotContext& bot, const StatusPlayer& row) {
     if (answer.guid.empty()) return;
 
     Client player = identify(bot.storage, answer, sync_words);
-    if (const auto before = bot.clients.get_by_cid(row.slot);
-        before && before->guid == player.guid) {
-        keep_live_state(player, *before);
-    }
-    player.score = row.score;
-    player.ping = row.ping;
     log::info("Startup sync: registered player",
               {{"slot", row.slot}, {"name", player.name}, {"guid", player.guid}});
-    bot.clients.connect(row.slot, std::move(player));
+    player_entered(bot, row.slot, std::move(player));
+    bot.clients.update(row.slot, [&](Client& live) {
+        live.score = row.score;
+        live.ping = row.ping;
+    });
 }
 
 // The server names no one in a slot that the table holds.

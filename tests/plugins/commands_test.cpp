@@ -6,6 +6,8 @@
 
 #include "base/build_id.h"
 #include "base/text.h"
+#include "bot/synchronise.h"
+#include "bot/wording.h"
 #include "core/level.h"
 #include "plugins/bot_game.h"
 #include "plugins/colors.h"
@@ -290,6 +292,7 @@ TEST_F(ChatCommands, KnowWhoJoinedLastAfterTheMapHasChanged) {
     game.join(5, {.name = "Early", .team = Team::Blue});
     game.join(1, {.name = "Late", .team = Team::Blue});
     game.play([](auto& server) { server.change_map("ut4_abbey"); });
+    game.play([&](auto&) { synchronise(game.bot, standalone_wording); });  // as !rebuild does
     EXPECT_THAT(say_as(level::moderator, "!teams"),
                 ElementsAre("forceteam 1 red", "forceteam 5 red",
                             "tell 0 ^7Moved ^3Late ^7to red, ^3Early ^7to red"));

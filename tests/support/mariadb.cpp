@@ -65,6 +65,7 @@ MariaDb::MariaDb() : port_(free_port()) {
     const ProcessResult installed =
         run_process(as_server_user({"/usr/bin/mariadb-install-db", "--no-defaults",
                                     "--datadir=" + (folder_ / "data").string(),
+                                    "--tmpdir=" + folder_.path().string(),
                                     "--auth-root-authentication-method=normal", "--skip-test-db"}),
                     options);
     if (installed.status != 0) {
@@ -85,10 +86,10 @@ MariaDb& MariaDb::shared() {
 void MariaDb::start() {
     server_ = std::make_unique<Program>(as_server_user(
         {"/usr/sbin/mariadbd", "--no-defaults", "--datadir=" + (folder_ / "data").string(),
-         "--socket=" + (folder_ / "socket").string(), fmt::format("--port={}", port_),
-         "--bind-address=127.0.0.1", "--skip-name-resolve", "--innodb-buffer-pool-size=32M",
-         "--innodb-flush-method=nosync", "--innodb-flush-log-at-trx-commit=0",
-         "--innodb-file-per-table=0", "--sync-frm=0"}));
+         "--tmpdir=" + folder_.path().string(), "--socket=" + (folder_ / "socket").string(),
+         fmt::format("--port={}", port_), "--bind-address=127.0.0.1", "--skip-name-resolve",
+         "--innodb-buffer-pool-size=32M", "--innodb-flush-method=nosync",
+         "--innodb-flush-log-at-trx-commit=0", "--innodb-file-per-table=0", "--sync-frm=0"}));
     if (!server_->wait_for("ready for connections", std::chrono::seconds(60))) {
         throw Error("MariaDB does not start: {}", server_->output());
     }

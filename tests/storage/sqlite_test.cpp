@@ -73,11 +73,13 @@ INSERT INTO penalties (type, client_id) VALUES ('ban', 7);
 }
 
 TEST_F(SqliteFile, ThatCannotBeOpenedSaysSo) {
-    try {
-        create_storage("sqlite://" + path + "/not/there.db");
-        FAIL() << "opened";
-    } catch (const StorageError& error) {
-        EXPECT_THAT(error.what(), StartsWith("Database connection failed: "));
+    for (const std::string& nowhere : {path + "/not/there.db", std::string()}) {
+        try {
+            create_storage("sqlite://" + nowhere);
+            ADD_FAILURE() << "opened";
+        } catch (const StorageError& error) {
+            EXPECT_THAT(error.what(), StartsWith("Database connection failed: "));
+        }
     }
     replace_file(path, "This is no database, but a text that is long enough to be read as one.");
     try {

@@ -97,6 +97,10 @@ std::string file_name(const std::string& path) {
 }  // namespace
 
 SqliteConnection::SqliteConnection(const std::string& path) {
+    if (path.empty() || path.front() == '?') {
+        // SQLite would keep the data in a file that goes with the connection.
+        throw StorageError(StorageError::Kind::ConnectionFailed, "no file is named");
+    }
     constexpr int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
     const std::string name = file_name(path);
     const int uri = name == path ? 0 : SQLITE_OPEN_URI;

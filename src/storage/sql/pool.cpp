@@ -68,6 +68,11 @@ Pool::Lease::Entry Pool::take_idle() {
     const auto too_old = [&](const Lease::Entry& entry) {
         return now - entry.returned > limits_.idle || now - entry.opened > limits_.life;
     };
+    // Those that are not needed any more stand in front.
+    while (!idle_.empty() && too_old(idle_.front())) {
+        expired.push_back(std::move(idle_.front()));
+        idle_.pop_front();
+    }
     while (!idle_.empty()) {
         Lease::Entry entry = std::move(idle_.back());
         idle_.pop_back();
@@ -78,7 +83,7 @@ Pool::Lease::Entry Pool::take_idle() {
 }
 
 void Pool::close() {
-    std::vector<Lease::Entry> idle;
+    std::deque<Lease::Entry> idle;
     std::lock_guard lock(mutex_);
     closed_ = true;
     idle.swap(idle_);

@@ -75,7 +75,7 @@ private:
     const PoolLimits limits_;
     std::mutex mutex_;
     std::deque<Waiter*> waiting_;
-    std::vector<Lease::Entry> idle_;
+    std::deque<Lease::Entry> idle_;  // the latest returned last
     std::size_t lent_ = 0;
     bool writing_ = false;
     bool closed_ = false;

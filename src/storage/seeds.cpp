@@ -70,6 +70,7 @@ void plant_seeds(sql::Connection& connection) {
                            {"gametype", map.gametype, Keep},
                            {"supported_gametypes", map.supported_gametypes, Keep},
                            {"default_gametype", map.gametype, Keep},
+                           {"custom_commands", "", Keep},
                            {"source", "default_seed", Keep}});
     }
 }

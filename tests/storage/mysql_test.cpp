@@ -23,6 +23,28 @@ TEST(MysqlStore, GoesOnWhenTheServerCameBack) {
     EXPECT_EQ(store->get_aliases(id).at(0).num_used, 1u);
 }
 
+TEST(MysqlStore, RepeatsATransactionThatTheServerForgot) {
+    test::MariaDb& server = test::MariaDb::shared();
+    const auto store = create_storage(server.new_database());
+    const auto id = store->save_server({});
+    int runs = 0;
+    store->change_server(id, [&](GameServer& changed) {
+        if (++runs == 1) server.restart();
+        ++changed.config_version;
+    });
+    EXPECT_EQ(runs, 2);
+    EXPECT_EQ(found(store->get_server(id)).config_version, 1);
+}
+
+TEST(MysqlStore, KeepsWhatItWritesOnAServerThatWaitsForACommit) {
+    const std::string dsn = test::MariaDb::shared().new_database();
+    sql::MysqlConnection administrator(parse_dsn(dsn));
+    administrator.run_once("SET GLOBAL autocommit = 0");
+    create_storage(dsn)->save_client(Client("G", "anna"));
+    administrator.run_once("SET GLOBAL autocommit = 1");
+    EXPECT_TRUE(create_storage(dsn)->get_client_by_guid("G"));
+}
+
 TEST(MysqlStore, GivesAnOlderDatabaseWhatItLacks) {
     const std::string dsn = test::MariaDb::shared().new_database();
     sql::MysqlConnection old(parse_dsn(dsn));
@@ -34,6 +56,12 @@ TEST(MysqlStore, GivesAnOlderDatabaseWhatItLacks) {
         "last_seen DATETIME, config_json TEXT, config_version BIGINT NOT NULL DEFAULT 0, "
         "cert_fingerprint TEXT, created_at DATETIME NOT NULL DEFAULT CURRENT_TIMESTAMP, "
         "updated_at DATETIME NOT NULL DEFAULT CURRENT_TIMESTAMP)");
+    // From before its rows had a source, on a server whose long texts have no default.
+    old.run_once(
+        "CREATE TABLE map_config_defaults (map_name VARCHAR(128) PRIMARY KEY, gametype VARCHAR(16) "
+        "NOT NULL DEFAULT '', supported_gametypes VARCHAR(64) NOT NULL DEFAULT '', "
+        "default_gametype "
+        "VARCHAR(16), custom_commands TEXT NOT NULL)");
     old.run_once(
         "INSERT INTO servers (name, address, port, status) VALUES ('old', 'h', 1, 'online')");
     for (int start = 0; start < 2; ++start) {

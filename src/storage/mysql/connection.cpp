@@ -2,7 +2,10 @@
 
 #include <errmsg.h>
 #include <mysqld_error.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/socket.h>
 
 #include <algorithm>
 #include <array>
@@ -13,12 +16,26 @@ namespace qv::sql {
 
 namespace {
 
+// A server may be set up so that nothing is kept without a COMMIT.
 constexpr const char* session =
-    "SET time_zone = '+00:00', lc_messages = 'en_US', "
+    "SET autocommit = 1, time_zone = '+00:00', lc_messages = 'en_US', "
     "sql_mode = 'STRICT_TRANS_TABLES,PIPES_AS_CONCAT,NO_BACKSLASH_ESCAPES,NO_AUTO_VALUE_ON_ZERO'";
 
 constexpr unsigned connection_killed = 1927;  // MariaDB's word for a closed idle connection
 constexpr unsigned idle_too_long = 4031;      // MySQL's
+
+// Gives up a server that has vanished without a word after 40 seconds. A statement may take as long
+// as it likes while the server is there.
+void watch(int socket) {
+    const auto set = [&](int level, int option, int value) {
+        ::setsockopt(socket, level, option, &value, sizeof value);
+    };
+    set(SOL_SOCKET, SO_KEEPALIVE, 1);
+    set(IPPROTO_TCP, TCP_KEEPIDLE, 20);
+    set(IPPROTO_TCP, TCP_KEEPINTVL, 10);
+    set(IPPROTO_TCP, TCP_KEEPCNT, 2);
+    set(IPPROTO_TCP, TCP_USER_TIMEOUT, 40'000);
+}
 
 }  // namespace
 
@@ -44,6 +61,7 @@ MysqlConnection::MysqlConnection(const DsnComponents& dsn) {
         mysql_close(&connection_);
         throw StorageError(StorageError::Kind::ConnectionFailed, reason);
     }
+    watch(static_cast<int>(mysql_get_socket(&connection_)));
 }
 
 MysqlConnection::~MysqlConnection() {

@@ -278,7 +278,7 @@ CREATE TABLE IF NOT EXISTS map_config_defaults (
     startmessage VARCHAR(255) NOT NULL DEFAULT '',
     skiprandom INT NOT NULL DEFAULT 0,
     bot INT NOT NULL DEFAULT 0,
-    custom_commands TEXT NOT NULL DEFAULT (''),
+    custom_commands TEXT NOT NULL,
     source VARCHAR(16) NOT NULL DEFAULT 'user',
     created_at DATETIME NOT NULL DEFAULT CURRENT_TIMESTAMP,
     updated_at DATETIME NOT NULL DEFAULT CURRENT_TIMESTAMP
@@ -377,6 +377,7 @@ map_configs ADD COLUMN default_gametype VARCHAR(16);
 map_configs ADD COLUMN g_suddendeath INT;
 map_configs ADD COLUMN g_teamdamage INT;
 map_configs ADD COLUMN source VARCHAR(16) NOT NULL DEFAULT 'user';
+map_config_defaults ADD COLUMN source VARCHAR(16) NOT NULL DEFAULT 'user';
 servers ADD COLUMN update_channel VARCHAR(32) NOT NULL DEFAULT 'beta';
 servers ADD COLUMN update_interval BIGINT NOT NULL DEFAULT 3600;
 servers ADD COLUMN update_enabled TINYINT NOT NULL DEFAULT 1;

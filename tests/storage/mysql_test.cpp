@@ -45,6 +45,15 @@ TEST(MysqlStore, KeepsWhatItWritesOnAServerThatWaitsForACommit) {
     EXPECT_TRUE(create_storage(dsn)->get_client_by_guid("G"));
 }
 
+TEST(MysqlStore, EncryptsWhereTheServerWantsIt) {
+    test::MariaDb& server = test::MariaDb::shared();
+    const std::string dsn = server.new_database();
+    server.restart_encrypted();
+    EXPECT_EQ(create_storage(dsn)->get_groups().size(), 8u);
+    server.restart();
+    EXPECT_EQ(create_storage(dsn)->get_groups().size(), 8u);
+}
+
 TEST(MysqlStore, GivesAnOlderDatabaseWhatItLacks) {
     const std::string dsn = test::MariaDb::shared().new_database();
     sql::MysqlConnection old(parse_dsn(dsn));

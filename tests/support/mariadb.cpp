@@ -83,13 +83,22 @@ MariaDb& MariaDb::shared() {
     return server;
 }
 
-void MariaDb::start() {
-    server_ = std::make_unique<Program>(as_server_user(
-        {"/usr/sbin/mariadbd", "--no-defaults", "--datadir=" + (folder_ / "data").string(),
-         "--tmpdir=" + folder_.path().string(), "--socket=" + (folder_ / "socket").string(),
-         fmt::format("--port={}", port_), "--bind-address=127.0.0.1", "--skip-name-resolve",
-         "--innodb-buffer-pool-size=32M", "--innodb-flush-method=nosync",
-         "--innodb-flush-log-at-trx-commit=0", "--innodb-file-per-table=0", "--sync-frm=0"}));
+void MariaDb::start(const std::vector<std::string>& options) {
+    std::vector<std::string> command{"/usr/sbin/mariadbd",
+                                     "--no-defaults",
+                                     "--datadir=" + (folder_ / "data").string(),
+                                     "--tmpdir=" + folder_.path().string(),
+                                     "--socket=" + (folder_ / "socket").string(),
+                                     fmt::format("--port={}", port_),
+                                     "--bind-address=127.0.0.1",
+                                     "--skip-name-resolve",
+                                     "--innodb-buffer-pool-size=32M",
+                                     "--innodb-flush-method=nosync",
+                                     "--innodb-flush-log-at-trx-commit=0",
+                                     "--innodb-file-per-table=0",
+                                     "--sync-frm=0"};
+    command.insert(command.end(), options.begin(), options.end());
+    server_ = std::make_unique<Program>(as_server_user(std::move(command)));
     if (!server_->wait_for("ready for connections", std::chrono::seconds(60))) {
         throw Error("MariaDB does not start: {}", server_->output());
     }
@@ -99,6 +108,18 @@ void MariaDb::restart() {
     server_->signal(SIGTERM);
     server_->wait();
     start();
+}
+
+void MariaDb::restart_encrypted() {
+    const std::string key = folder_ / "key.pem";
+    const std::string certificate = folder_ / "certificate.pem";
+    const ProcessResult made = run_process(
+        as_server_user({"/usr/bin/openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes",
+                        "-subj", "/CN=test", "-keyout", key, "-out", certificate}));
+    if (made.status != 0) throw Error("openssl: {}", made.errors);
+    server_->signal(SIGTERM);
+    server_->wait();
+    start({"--ssl-key=" + key, "--ssl-cert=" + certificate, "--require-secure-transport=ON"});
 }
 
 std::string MariaDb::dsn(std::string_view database) const {

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "support/program.h"
 #include "support/temp_folder.h"
@@ -31,9 +32,11 @@ public:
 
     // Ends the server, and with it all connections, and starts it again on the same data and port.
     void restart();
+    // The same, but from now on the server lets in only who encrypts.
+    void restart_encrypted();
 
 private:
-    void start();
+    void start(const std::vector<std::string>& options = {});
     std::string dsn(std::string_view database) const;
 
     support::TempFolder folder_;

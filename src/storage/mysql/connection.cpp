@@ -46,8 +46,14 @@ MysqlConnection::MysqlConnection(const DsnComponents& dsn) {
     mysql_init(&connection_);
     const unsigned seconds = 10;
     const mysql_protocol_type tcp = MYSQL_PROTOCOL_TCP;  // also for "localhost"
+    const my_bool yes = 1;
+    const my_bool no = 0;
     mysql_options(&connection_, MYSQL_OPT_CONNECT_TIMEOUT, &seconds);
     mysql_options(&connection_, MYSQL_OPT_PROTOCOL, &tcp);
+    // Encrypted where the server offers it, since some let nobody in otherwise. The library takes
+    // the first option for a wish: a server that cannot encrypt is no error.
+    mysql_options(&connection_, MYSQL_OPT_SSL_ENFORCE, &yes);
+    mysql_options(&connection_, MYSQL_OPT_SSL_VERIFY_SERVER_CERT, &no);
     mysql_options(&connection_, MYSQL_SET_CHARSET_NAME, "utf8mb4");
     mysql_options(&connection_, MYSQL_INIT_COMMAND, session);
     const auto text = [](const std::optional<std::string>& value) {

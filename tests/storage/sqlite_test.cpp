@@ -72,6 +72,27 @@ INSERT INTO penalties (type, client_id) VALUES ('ban', 7);
     EXPECT_EQ(read_file(path), after_first_start);
 }
 
+// Older versions have written times in several forms, down to the nanosecond.
+TEST_F(SqliteFile, GivesEveryStoredFormOfATime) {
+    const auto store = open();
+    const auto server = store->save_server({});
+    const auto hub = store->save_hub({});
+    const Time time = from_unix_seconds(1'750'000'000);
+    const std::vector<std::pair<std::string, Time>> cases{
+        {"2025-06-15 15:06:40", time},
+        {"2025-06-15T15:06:40+00:00", time},
+        {"2025-06-15T15:06:40.123456789+00:00", time + 123'456'789ns},
+        {"yesterday", Time{}}};
+    sql::SqliteConnection raw(path);
+    for (const auto& [text, expected] : cases) {
+        raw.execute("UPDATE servers SET last_seen = ? WHERE id = ?", text, server);
+        EXPECT_EQ(found(store->get_server(server)).last_seen, expected) << text;
+    }
+    raw.execute("INSERT INTO hub_host_metrics (hub_id, ts) VALUES (?, ?)", hub, cases[2].first);
+    EXPECT_EQ(store->get_host_metrics(hub, time).size(), 1u);
+    EXPECT_EQ(store->get_host_metrics(hub, time + 1s).size(), 0u);
+}
+
 TEST_F(SqliteFile, ThatCannotBeOpenedSaysSo) {
     for (const std::string& nowhere : {path + "/not/there.db", std::string()}) {
         try {

@@ -18,6 +18,9 @@ constexpr std::array<TeamEvent, 2> team_events{{
     {"EVT_CLIENT_DAMAGE", "EVT_CLIENT_DAMAGE_TEAM"},
 }};
 
+// The log numbers the things of a map like players, from here on: the world itself is 1022.
+constexpr std::int64_t first_number_of_no_player = 64;
+
 struct FlagEvent {
     std::string_view key;
     std::string_view text;
@@ -44,10 +47,12 @@ bool are_team_mates(const Event& event, const Clients& clients) {
 
 }  // namespace
 
-Event judged_by_teams(Event event, const EventRegistry& events, const Clients& clients) {
+Event as_it_counts(Event event, const EventRegistry& events, const Clients& clients) {
     const auto row =
         std::ranges::find(team_events, events.get_key(event.event_type), &TeamEvent::key);
-    if (row == team_events.end() || !are_team_mates(event, clients)) return event;
+    if (row == team_events.end()) return event;
+    if (event.client_id >= first_number_of_no_player) event.client_id.reset();
+    if (!are_team_mates(event, clients)) return event;
     if (const auto type = events.get_id(row->among_team_mates)) event.event_type = *type;
     return event;
 }

@@ -38,7 +38,7 @@ EventHandler::EventHandler(const BotContext& bot, PluginRegistry& plugins, Forwa
 void EventHandler::handle(Event event) {
     std::vector<Event> derived;
     try {
-        event = judged_by_teams(std::move(event), bot_.event_registry, bot_.clients);
+        event = as_it_counts(std::move(event), bot_.event_registry, bot_.clients);
         // The log names only the new map.
         if (auto* change = std::get_if<MapChange>(&event.data); change && !change->old_map) {
             change->old_map = bot_.game.get().map_name;

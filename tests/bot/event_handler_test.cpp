@@ -168,6 +168,16 @@ TEST_F(EventHandling, derives_what_the_log_does_not_say) {
     }
 }
 
+TEST_F(EventHandling, takes_the_world_for_no_player) {
+    std::vector<Event> kills;
+    EventHandler handler(bot, registry, [&](const Event& event) { kills.push_back(event); });
+    const std::string line = "Kill: 1022 3 20: <world> killed Rico by MOD_FALLING";
+    handler.handle(std::get<Event>(parser.parse_line({line, std::nullopt, line})));
+    ASSERT_EQ(kills.size(), 1U);
+    EXPECT_FALSE(kills[0].client_id);
+    EXPECT_EQ(kills[0].target_id, 3);
+}
+
 TEST_F(EventHandling, starts_a_map) {
     game.change([](Game& now) { now.round_number = 7; });
     handle_line(R"(InitGame: \g_gametype\7\mapname\ut4_casa)");

@@ -23,7 +23,7 @@ public:
 
     EventHandler(const BotContext& bot, PluginRegistry& plugins, Forward forward);
 
-    // Never throws: whatever fails is logged, and the rest is still done.
+    // Whatever fails is logged, and the rest is still done.
     void handle(Event event);
 
 private:

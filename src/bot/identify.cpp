@@ -95,8 +95,8 @@ bool is_someone_else(const Client& player, const PlayerInfo& answer) {
 void player_entered(const BotContext& bot, const std::string& cid, Client player) {
     const auto before = bot.clients.get_by_cid(cid);
     if (before && !player.guid.empty() && before->guid == player.guid) {
-        keep_live_state(player, *before);
-        bot.clients.update(cid, [&](Client& entry) { entry = std::move(player); });
+        bot.clients.update_same(cid, before->serial,
+                                [&](Client& live) { renew_record(live, std::move(player)); });
     } else {
         if (before) player_left(bot, cid);
         bot.clients.connect(cid, std::move(player));
@@ -116,7 +116,7 @@ void player_left(const BotContext& bot, std::string_view cid) {
     }
 }
 
-void keep_live_state(Client& record, const Client& live) {
+void renew_record(Client& live, Client record) {
     record.cid = live.cid;
     record.serial = live.serial;
     record.team = live.team;
@@ -132,6 +132,7 @@ void keep_live_state(Client& record, const Client& live) {
         record.current_name = live.current_name;
         record.name = *live.current_name;
     }
+    live = std::move(record);
 }
 
 }  // namespace qv

@@ -33,7 +33,7 @@ void player_entered(const BotContext& bot, const std::string& cid, Client player
 // Takes the player out of the table and stores when he was last seen.
 void player_left(const BotContext& bot, std::string_view cid);
 
-// Takes over what lasts as long as a connection, from one record of a player to another.
-void keep_live_state(Client& record, const Client& live);
+// Gives a connected player another record of himself. What lasts as long as his connection stays.
+void renew_record(Client& live, Client record);
 
 }  // namespace qv

@@ -83,11 +83,8 @@ void Poller::refresh_player(const Client& player) {
 void Poller::promote(const Client& player, const PlayerInfo& answer) {
     const Client known = identify(bot_.storage, answer, poller_words);
     if (known.id <= 0) return;
-    const bool is_here = bot_.clients.update_same(*player.cid, player.serial, [&](Client& live) {
-        Client record = known;
-        keep_live_state(record, live);
-        live = std::move(record);
-    });
+    const bool is_here = bot_.clients.update_same(*player.cid, player.serial,
+                                                  [&](Client& live) { renew_record(live, known); });
     if (!is_here) return;
     log::info("Poller: promoted late-guid client to DB",
               {{"cid", *player.cid}, {"id", known.id}, {"guid", known.guid}});

@@ -6,6 +6,7 @@
 #include <string>
 #include <utility>
 
+#include "base/error.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "bot/identify.h"
@@ -28,14 +29,14 @@ void add_player(const BotContext& bot, const StatusPlayer& row) {
     }
     if (answer.guid.empty()) return;
 
-    Client player = identify(bot.storage, answer, sync_words);
-    log::info("Startup sync: registered player",
-              {{"slot", row.slot}, {"name", player.name}, {"guid", player.guid}});
-    player_entered(bot, row.slot, std::move(player));
+    const Client player = identify(bot.storage, answer, sync_words);
+    player_entered(bot, row.slot, player);
     bot.clients.update(row.slot, [&](Client& live) {
         live.score = row.score;
         live.ping = row.ping;
     });
+    log::info("Startup sync: registered player",
+              {{"slot", row.slot}, {"name", player.name}, {"guid", player.guid}});
 }
 
 // The server names no one in a slot that the table holds.
@@ -55,7 +56,12 @@ void remove_the_gone(const BotContext& bot, const std::vector<StatusPlayer>& pre
 void load_players(const BotContext& bot) {
     std::vector<StatusPlayer> present;
     try {
-        present = read_status(bot.rcon.send("status").text);
+        const RconReply reply = bot.rcon.send("status");
+        if (!reply.answered) {
+            log::warn("Startup sync: the game server does not answer",
+                      {{"hint", "check the address, the port and rcon_password of [server]"}});
+        }
+        present = read_status(reply.text);
         remove_the_gone(bot, present);
     } catch (const std::exception& fault) {
         log::error("Startup sync: RCON status query failed", {{"error", fault.what()}});
@@ -78,7 +84,7 @@ void load_teams(const BotContext& bot) {
 
 void load_server_info(const BotContext& bot, const BotWording& wording) {
     try {
-        refresh_server_info(bot);
+        if (!refresh_server_info(bot)) throw Error("no answer");
     } catch (const std::exception& fault) {
         if (!wording.server_info_failed.empty()) {
             log::warn(wording.server_info_failed, {{"error", fault.what()}});
@@ -98,9 +104,9 @@ void synchronise(const BotContext& bot, const BotWording& wording) {
     load_server_info(bot, wording);
 }
 
-void refresh_server_info(const BotContext& bot) {
+bool refresh_server_info(const BotContext& bot) {
     const RconReply reply = bot.rcon.send("serverinfo");
-    if (!reply.answered) return;
+    if (!reply.answered) return false;
     auto variables = read_server_info(reply.text);
     const auto value = [&](const char* name) -> std::optional<std::string> {
         const auto found = variables.find(name);
@@ -114,6 +120,7 @@ void refresh_server_info(const BotContext& bot) {
         if (auto map = value("mapname")) game.map_name = std::move(map);
         game.server_info = std::move(variables);
     });
+    return true;
 }
 
 }  // namespace qv

@@ -11,7 +11,7 @@ namespace qv {
 void synchronise(const BotContext& bot, const BotWording& wording);
 
 // The server's variables, as the answer to "serverinfo" gives them. Without an answer nothing
-// changes. Throws Error when the exchange fails.
-void refresh_server_info(const BotContext& bot);
+// changes and the result is false. Throws Error when the exchange fails.
+bool refresh_server_info(const BotContext& bot);
 
 }  // namespace qv

@@ -22,8 +22,8 @@ struct CustomcommandsSettings {
     }
 };
 
-// Answers the administrator's own chat commands with his texts. Once the server has rules that the
-// command plugins tell, "!rules" is theirs.
+// Answers the administrator's own chat commands with his texts. "!rules" is left to the admin
+// plugin when that has been given rules.
 class CustomcommandsPlugin : public PluginWith<CustomcommandsSettings> {
 public:
     explicit CustomcommandsPlugin(std::shared_ptr<const CommandState> state);

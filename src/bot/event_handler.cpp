@@ -7,7 +7,7 @@
 #include "base/text.h"
 #include "bot/derived_events.h"
 #include "bot/identify.h"
-#include "plugins/typed_passwords.h"
+#include "core/typed_passwords.h"
 
 namespace qv {
 namespace {

@@ -13,6 +13,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "core/typed_passwords.h"
 
 namespace qv {
 
@@ -85,7 +86,9 @@ std::optional<std::string> LogTailer::take_line() {
         if (std::exchange(skips_line_, false)) continue;
         while (line.ends_with('\r')) line.remove_suffix(1);
         if (line.empty()) continue;
-        log::debug("Tailed line", {{"line", line}});
+        if (log::enabled(log::Level::debug)) {
+            log::debug("Tailed line", {{"line", log_line_without_password(line)}});
+        }
         return repair_utf8(line);
     }
     buffer_.erase(0, std::exchange(taken_, 0));

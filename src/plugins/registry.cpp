@@ -7,7 +7,7 @@
 
 #include "base/error.h"
 #include "base/log.h"
-#include "plugins/typed_passwords.h"
+#include "core/typed_passwords.h"
 
 namespace qv {
 namespace {

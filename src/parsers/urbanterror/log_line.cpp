@@ -7,6 +7,7 @@
 #include "base/error.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "core/typed_passwords.h"
 
 namespace qv {
 
@@ -163,7 +164,7 @@ ParsedAction LogLineReader::read(const LogLine& line) const {
     const auto match = kind == kinds_.end() ? std::nullopt : kind->pattern.match(text);
     if (!match) {
         if (!text.empty() && !text.starts_with('-')) {
-            log::debug("Unrecognized log line", {{"line", text}});
+            log::debug("Unrecognized log line", {{"line", log_line_without_password(text)}});
         }
         return Unrecognized{line.raw};
     }

@@ -1,4 +1,4 @@
-#include "plugins/typed_passwords.h"
+#include "core/typed_passwords.h"
 
 #include "base/text.h"
 
@@ -19,6 +19,17 @@ std::optional<std::string> with_masked_password(std::string_view chat) {
         return std::nullopt;
     }
     return std::string(chat.substr(0, end)) + " ********";
+}
+
+std::string log_line_without_password(std::string_view line) {
+    constexpr std::string_view prefixes = "!@&";
+    for (auto at = line.find_first_of(prefixes); at != line.npos;
+         at = line.find_first_of(prefixes, at + 1)) {
+        if (const auto masked = with_masked_password(line.substr(at))) {
+            return std::string(line.substr(0, at)) + *masked;
+        }
+    }
+    return std::string(line);
 }
 
 std::optional<Event> with_masked_password(const Event& event) {

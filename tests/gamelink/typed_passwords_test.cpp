@@ -1,0 +1,20 @@
+#include "core/typed_passwords.h"
+
+#include <gtest/gtest.h>
+
+namespace qv {
+namespace {
+
+TEST(TypedPasswords, AreHiddenInLinesOfTheGameLog) {
+    const std::pair<std::string_view, std::string_view> lines[] = {
+        {"12:34 say: 3 Rico: !login hunter2", "12:34 say: 3 Rico: !login ********"},
+        {"say: 3 !@&: @SetPassword my dog", "say: 3 !@&: @SetPassword ********"},
+        {"say: 3 !login x: !login hunter2", "say: 3 !login ********"},
+        {"say: 3 Rico: !login", "say: 3 Rico: !login"},
+        {"say: 3 Rico: !kick Bo my login fails", "say: 3 Rico: !kick Bo my login fails"},
+    };
+    for (const auto& [line, shown] : lines) EXPECT_EQ(log_line_without_password(line), shown);
+}
+
+}  // namespace
+}  // namespace qv

@@ -118,10 +118,13 @@ TEST(HttpServer, SurvivesPestsAndKeepsNothingOpen) {
               "Content-Length: 54\r\n\r\nExpected request with `Content-Type: application/json`");
     wire = test::Wire(server.port());
     const auto deadline = std::chrono::steady_clock::now() + 10s;
-    while (open_descriptors() > before + 2 && std::chrono::steady_clock::now() < deadline) {
+    const std::size_t allowed = before + 2;  // both ends of the last connection
+    std::size_t open = open_descriptors();
+    while (open > allowed && std::chrono::steady_clock::now() < deadline) {
         std::this_thread::sleep_for(100ms);
+        open = open_descriptors();
     }
-    EXPECT_LE(open_descriptors(), before + 2);  // both ends of the last connection
+    EXPECT_LE(open, allowed);
 }
 
 }  // namespace

@@ -15,13 +15,7 @@ void run_master(const QuorvaneConfig& config, const std::string& config_path) {
     log::info("Database connected");
 
     Broadcast<Event> live_events(256);
-    std::jthread web;
-    if (config.web.enabled) {
-        web = start_web_interface({.config = config,
-                                   .config_path = config_path,
-                                   .storage = *storage,
-                                   .live_events = live_events});
-    }
+    const std::jthread web = start_web_interface({config, config_path, *storage, live_events});
     const Interrupt interrupt;
     log::info("Master server running. Press Ctrl+C to stop.");
     interrupt.wait();

@@ -25,14 +25,8 @@ bool run_bot(const QuorvaneConfig& config, const std::string& config_path) {
 
     Bot bot(config, config_path, rcon, *storage, standalone_wording);
     Broadcast<Event> live_events(256);
-    std::jthread web;
-    if (config.web.enabled) {
-        web = start_web_interface({.config = config,
-                                   .config_path = config_path,
-                                   .storage = *storage,
-                                   .live_events = live_events,
-                                   .bot = &bot.context()});
-    }
+    const std::jthread web =
+        start_web_interface({config, config_path, *storage, live_events, &bot.context()});
     bot.run([&](const Event& event) { live_events.send(event); });
     return bot.restart_is_wanted();
 }

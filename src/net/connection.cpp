@@ -131,6 +131,10 @@ private:
     }
 
     void on_head(beast::error_code fault) {
+        // Nobody knows where a body in another encoding ends: its rest would pass for a request.
+        const bool has_end =
+            parser_->chunked() || !parser_->get().count(http::field::transfer_encoding);
+        if (!fault && !has_end) fault = http::error::bad_transfer_encoding;
         if (fault) return on_fault(fault);
         if (parser_->is_done()) return handle();
         this->must_end_within(service_.options.transfer);

@@ -80,6 +80,10 @@ TEST(HttpServer, TakesRequestsOfEveryFormAndRefusesTheRest) {
              {"POST / HTTP/1.1\r\nContent-Length: -1\r\n\r\n", "400 Bad Request", false},
              {"POST / HTTP/1.1\r\nContent-Length: 2\r\nTransfer-Encoding: chunked\r\n\r\n",
               "400 Bad Request", false},
+             {"POST / HTTP/1.1\r\nTransfer-Encoding: gzip\r\n\r\n" + get_hello, "400 Bad Request",
+              false},
+             {"POST / HTTP/1.1\r\nTransfer-Encoding: chunked, x\r\n\r\n" + get_hello,
+              "400 Bad Request", false},
              {std::string("\x16\x03\x01\x02\x00\x01\x00", 7) + "\r\n\r\n", "400 Bad Request",
               false}}) {
         Wire wire(server.port());

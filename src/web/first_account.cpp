@@ -39,6 +39,8 @@ void ensure_first_account(const AppState& app) {
     }
     // First the file: an account whose password nobody knows would be no use.
     const std::filesystem::path file = password_file(app);
+    std::error_code none_there;
+    std::filesystem::remove(file, none_there);  // an old one would pass on its mode
     replace_file(file, password + "\n", 0600);
     app.storage.save_admin_user(admin);
     log::info("Created the web account; its password is in a file",

@@ -114,9 +114,10 @@ TEST_F(FirstAccount, ElseHasAPasswordThatOnlyAFileTells) {
     const log::Capture log;
     std::filesystem::create_directory(app.folder / "data");
     app.config.quorvane.database = "sqlite://" + (app.folder / "data/bot.db").string();
+    const std::string file = app.folder / "data/initial-admin-password";
+    replace_file(file, "of an earlier database", 0644);
     ensure_first_account(started());
 
-    const std::string file = app.folder / "data/initial-admin-password";
     const std::string password(trim(read_file(file)));
     EXPECT_GE(password.size(), 16U);
     EXPECT_EQ(app.post("/api/v1/auth/login", body("admin", password)).status, 200);

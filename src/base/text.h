@@ -49,6 +49,9 @@ std::vector<std::string_view> lines(std::string_view text);
 std::vector<std::string_view> words(std::string_view text);
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
 std::string replace_all(std::string_view text, std::string_view from, std::string_view to);
+// Undoes the encoding of URLs, "%41" for "A". A "%" without two hexadecimal digits stands for
+// itself.
+std::string percent_decoded(std::string_view text);
 
 // The whole text as a decimal number of that type: digits with an optional sign, nothing else.
 // Nothing when it does not read or does not fit. A leading "+" is accepted.

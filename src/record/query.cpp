@@ -1,7 +1,6 @@
 #include "record/query.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "base/text.h"
 #include "base/time.h"
@@ -14,24 +13,9 @@ namespace {
     throw ReadError(ReadError::Fault::Fit, "", std::move(reason));
 }
 
-// Undoes form encoding: "+" for a blank and "%41" for "A". A "%" without two digits stands for
-// itself.
+// Forms write "+" for a blank.
 std::string decoded(std::string_view text) {
-    std::string out;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        unsigned byte = 0;
-        const char* const digits = text.data() + i + 1;
-        if (text[i] == '+') {
-            out += ' ';
-        } else if (text[i] == '%' && i + 2 < text.size() &&
-                   std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2) {
-            out += static_cast<char>(byte);
-            i += 2;
-        } else {
-            out += text[i];
-        }
-    }
-    return repair_utf8(out);
+    return repair_utf8(percent_decoded(replace_all(text, "+", " ")));
 }
 
 void read_integer(const Shape& shape, std::string_view text, void* target) {

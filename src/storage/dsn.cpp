@@ -17,23 +17,6 @@ struct Cut {
     std::optional<std::string_view> after;
 };
 
-// A percent sign that starts no two hexadecimal digits stands for itself.
-std::string percent_decoded(std::string_view text) {
-    std::string decoded;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        unsigned char byte = 0;
-        const std::string_view digits = text.substr(i + 1, 2);
-        if (text[i] == '%' && digits.size() == 2 &&
-            std::from_chars(digits.begin(), digits.end(), byte, 16).ptr == digits.end()) {
-            decoded += static_cast<char>(byte);
-            i += 2;
-        } else {
-            decoded += text[i];
-        }
-    }
-    return decoded;
-}
-
 std::uint16_t port_number(std::string_view text) {
     if (const auto port = parse_number<std::uint16_t>(text)) return *port;
     if (text.empty()) throw Error("cannot parse integer from empty string");

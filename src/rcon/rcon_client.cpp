@@ -17,6 +17,7 @@
 #include "base/error.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "rcon/variables.h"
 
 namespace qv {
 
@@ -78,16 +79,6 @@ std::string_view without_header(std::string_view datagram) {
 }
 
 }  // namespace
-
-std::string without_passwords(std::string_view command) {
-    constexpr std::string_view secret = "password";
-    const auto same_letter = [](char a, char b) { return (a | 0x20) == b; };
-    const auto found =
-        std::search(command.begin(), command.end(), secret.begin(), secret.end(), same_letter);
-    const std::size_t end_of_name = command.find_first_of(" \t", found - command.begin());
-    if (end_of_name == std::string_view::npos) return std::string(command);
-    return std::string(command.substr(0, end_of_name)) + " ***";
-}
 
 std::string SocketAddress::text() const {
     std::array<char, INET6_ADDRSTRLEN> host{};
@@ -153,7 +144,7 @@ RconReply RconClient::send(std::string_view command) const {
     }
     if (!reply.answered) {
         log::debug("RCON response timeout (may be normal for write commands)",
-                   {{"command", without_passwords(command)}});
+                   {{"command", without_secrets(command)}});
     }
     // Only now: a character may have been cut in two by the end of a datagram.
     reply.text = repair_utf8(reply.text);

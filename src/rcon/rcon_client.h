@@ -21,9 +21,6 @@ struct SocketAddress {
 // Error "Failed to resolve address '{}': {}" or "DNS lookup for '{}' returned no addresses".
 SocketAddress resolve_host_port(std::string_view host, std::uint16_t port);
 
-// The command as a log may show it: stars in place of what follows a name that holds "password".
-std::string without_passwords(std::string_view command);
-
 // What the game server printed in answer to a command.
 struct RconReply {
     std::string text;

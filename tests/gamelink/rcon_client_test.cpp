@@ -79,7 +79,7 @@ TEST(RconLog, NeverShowsAPassword) {
     rcon.send("say hi");
     unsetenv("QV_LOG");
     log::start();
-    EXPECT_THAT(lines.text(), HasSubstr("command=\"set g_Password ***\""));
+    EXPECT_THAT(lines.text(), HasSubstr("command=\"set g_Password ********\""));
     EXPECT_THAT(lines.text(), HasSubstr("command=\"say hi\""));
     EXPECT_THAT(lines.text(), testing::Not(HasSubstr("hunter2")));
 }

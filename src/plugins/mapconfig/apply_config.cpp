@@ -10,6 +10,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "parsers/urbanterror/replies.h"
+#include "rcon/variables.h"
 
 namespace qv::mapconfig {
 namespace {
@@ -43,7 +44,7 @@ void announce(const BotContext& bot, const MapConfig& config) {
 }
 
 void send(const BotContext& bot, const std::string& map, const std::string& command) {
-    const std::string shown = without_passwords(command);
+    const std::string shown = without_secrets(command);
     try {
         bot.write(command);
         log::info("Executed map config command", {{"map", map}, {"cmd", shown}});

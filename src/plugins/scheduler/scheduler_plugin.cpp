@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "rcon/variables.h"
 
 namespace qv {
 namespace {
@@ -47,7 +48,7 @@ void SchedulerPlugin::on_event(const Event& event, const BotContext& bot) {
         if (key.empty() || task.trigger != key) continue;
         if (task.is_command) {
             log::info("Scheduler: executing RCON command",
-                      {{"event", key}, {"command", without_passwords(task.action)}});
+                      {{"event", key}, {"command", without_secrets(task.action)}});
             bot.write(task.action);
         } else {
             log::info("Scheduler: saying message", {{"event", key}, {"message", task.action}});

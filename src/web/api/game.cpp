@@ -7,11 +7,10 @@
 
 #include "base/text.h"
 #include "plugins/chat_lines.h"
+#include "rcon/variables.h"
 
 namespace qv::web {
 namespace {
-
-constexpr std::string_view hidden = "********";
 
 // The text under that key; nothing when there is none, as in a body that is no object.
 std::optional<std::string> text_under(const Json& body, const char* key) {
@@ -20,20 +19,10 @@ std::optional<std::string> text_under(const Json& body, const char* key) {
     return value->get<std::string>();
 }
 
-bool is_name_letter(char letter) {
-    return (letter >= 'a' && letter <= 'z') || (letter >= 'A' && letter <= 'Z') ||
-           (letter >= '0' && letter <= '9') || letter == '_';
-}
-
 void check_name(std::string_view name) {
     if (name.empty() || name.size() > 64 || !std::ranges::all_of(name, is_name_letter)) {
         throw Failure(400, "Invalid cvar name");
     }
-}
-
-bool holds_secret(std::string_view name) {
-    return contains_ignoring_case(name, "password") ||
-           equal_ignoring_ascii_case(name, "auth_owners");
 }
 
 // The game server is asked for a variable by its bare name, and a command of that name would be
@@ -131,20 +120,6 @@ std::string parse_cvar_response(std::string_view reply) {
     value = value.substr(0, end);
     if (value.ends_with("^7")) value.remove_suffix(2);
     return std::string(value);
-}
-
-std::string without_secrets(std::string_view command) {
-    const auto is_letter = [&](std::size_t at) { return is_name_letter(command[at]); };
-    for (std::size_t start = 0; start < command.size(); ++start) {
-        std::size_t end = start;
-        while (end < command.size() && is_letter(end)) ++end;
-        if (holds_secret(command.substr(start, end - start)) &&
-            !trim(command.substr(end)).empty()) {
-            return fmt::format("{} {}", command.substr(0, end), hidden);
-        }
-        start = end;
-    }
-    return std::string(command);
 }
 
 }  // namespace qv::web

@@ -18,8 +18,4 @@ Response set_cvar(const Call& call);
 // form.
 std::string parse_cvar_response(std::string_view reply);
 
-// The console command as the audit log keeps it: what follows the name of a variable that holds a
-// secret is left out.
-std::string without_secrets(std::string_view command);
-
 }  // namespace qv::web

@@ -43,6 +43,8 @@ public:
     // Queues a text frame and returns at once. A peer that takes its frames too slowly is dropped.
     // Does nothing when the connection is closed.
     virtual void send(std::shared_ptr<const std::string> text) = 0;
+    // Closes the connection; what is queued may be lost.
+    virtual void hang_up() = 0;
     virtual bool is_open() const = 0;
 };
 

@@ -51,12 +51,15 @@ public:
         if (!open_) return;
         waiting_bytes_ += text->size();
         waiting_.push_back(std::move(text));
-        const bool too_slow = waiting_bytes_ > waiting_limit;
-        if (too_slow) open_ = false;
-        if (waiting_.size() > 1 && !too_slow) return;  // the writing that goes on takes it along
-        asio::post(loop_->context, [self = this->shared_from_this(), too_slow] {
-            too_slow ? self->close() : self->write();
-        });
+        if (waiting_bytes_ > waiting_limit) return hang_up();
+        if (waiting_.size() > 1) return;  // the writing that goes on takes it along
+        asio::post(loop_->context, [self = this->shared_from_this()] { self->write(); });
+    }
+
+    void hang_up() override {
+        if (open_.exchange(false)) {
+            asio::post(loop_->context, [self = this->shared_from_this()] { self->close(); });
+        }
     }
 
     bool is_open() const override { return open_; }

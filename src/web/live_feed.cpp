@@ -6,6 +6,7 @@
 
 #include "base/log.h"
 #include "base/thread.h"
+#include "base/time.h"
 #include "web/answers.h"
 
 namespace qv::web {
@@ -71,15 +72,25 @@ LiveFeed::LiveFeed(const Broadcast<Event>& events, const BotContext* bot) {
     });
 }
 
-void LiveFeed::add(std::shared_ptr<net::WebSocket> browser) {
+void LiveFeed::add(std::shared_ptr<net::WebSocket> connection, std::int64_t expires) {
     std::lock_guard lock(mutex_);
-    browsers_.push_back(std::move(browser));
+    forget_the_gone();  // at night hours may pass until the next event
+    browsers_.push_back({std::move(connection), expires});
+}
+
+// With the lock held.
+void LiveFeed::forget_the_gone() {
+    const std::int64_t now = unix_seconds(qv::now());
+    std::erase_if(browsers_, [&](const Browser& browser) {
+        if (browser.expires <= now) browser.connection->hang_up();
+        return !browser.connection->is_open();
+    });
 }
 
 void LiveFeed::send(const std::shared_ptr<const std::string>& text) {
     std::lock_guard lock(mutex_);
-    std::erase_if(browsers_, [](const auto& browser) { return !browser->is_open(); });
-    for (const auto& browser : browsers_) browser->send(text);
+    forget_the_gone();
+    for (const Browser& browser : browsers_) browser.connection->send(text);
 }
 
 }  // namespace qv::web

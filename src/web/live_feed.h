@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -28,13 +29,20 @@ public:
     // Without a bot there are no events.
     LiveFeed(const Broadcast<Event>& events, const BotContext* bot);
 
-    void add(std::shared_ptr<net::WebSocket> browser);
+    // The browser hears of everything until its user's sign-in expires, a UNIX second.
+    void add(std::shared_ptr<net::WebSocket> connection, std::int64_t expires);
 
 private:
+    struct Browser {
+        std::shared_ptr<net::WebSocket> connection;
+        std::int64_t expires;
+    };
+
+    void forget_the_gone();
     void send(const std::shared_ptr<const std::string>& text);
 
     std::mutex mutex_;
-    std::vector<std::shared_ptr<net::WebSocket>> browsers_;
+    std::vector<Browser> browsers_;
     std::jthread thread_;
 };
 

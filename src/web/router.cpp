@@ -42,21 +42,21 @@ Router::Router(const AppState& app, std::span<const Route> routes) : app_(app), 
 }
 
 Response Router::answer(const net::Request& request) const {
+    Response response = answer_or_refuse(request);
+    return response;
+}
+
+Response Router::answer_or_refuse(const net::Request& request) const try {
     const std::string_view path = request.path;
     if (path == "/ws") return open_live_feed(request);
     if (!path.starts_with("/api/")) return interface_file(request);
-
-    const std::string_view below_root =
-        path.starts_with(api_root) ? path.substr(api_root.size()) : std::string_view();
-    try {
-        return answer_api(request, below_root);
-    } catch (const Failure& failure) {
-        return json({{"error", failure.what()}}, failure.status);
-    } catch (const net::Refusal& refusal) {
-        return Response::text(refusal.status, refusal.what());
-    } catch (const Error& failure) {
-        return json({{"error", failure.what()}}, 500);
-    }
+    return answer_api(request, path.starts_with(api_root) ? path.substr(api_root.size()) : "");
+} catch (const Failure& failure) {
+    return json({{"error", failure.what()}}, failure.status);
+} catch (const net::Refusal& refusal) {
+    return Response::text(refusal.status, refusal.what());
+} catch (const Error& failure) {
+    return json({{"error", failure.what()}}, 500);
 }
 
 Response Router::answer_api(const net::Request& request, std::string_view path) const {
@@ -73,15 +73,12 @@ Response Router::answer_api(const net::Request& request, std::string_view path) 
 }
 
 Response Router::open_live_feed(const net::Request& request) const {
-    try {
-        const auto query = net::read_query<LiveFeedQuery>(request);
-        if (!app_.tokens.check(query.token)) throw net::Refusal(401, "Unauthorized");
-    } catch (const net::Refusal& refusal) {
-        return Response::text(refusal.status, refusal.what());
-    }
+    const auto claims = app_.tokens.check(net::read_query<LiveFeedQuery>(request).token);
+    if (!claims) throw net::Refusal(401, "Unauthorized");
     Response response;
-    response.websocket = [&feed = app_.live_feed](std::shared_ptr<net::WebSocket> browser) {
-        feed.add(std::move(browser));
+    response.websocket = [&feed = app_.live_feed,
+                          expires = claims->exp](std::shared_ptr<net::WebSocket> connection) {
+        feed.add(std::move(connection), expires);
     };
     return response;
 }

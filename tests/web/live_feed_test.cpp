@@ -1,0 +1,43 @@
+#include "web/live_feed.h"
+
+#include <gtest/gtest.h>
+
+#include <limits>
+
+#include "web_app.h"
+
+namespace qv::web {
+namespace {
+
+class Browser : public net::WebSocket {
+public:
+    void send(std::shared_ptr<const std::string>) override { ++heard; }
+    void hang_up() override { open = false; }
+    bool is_open() const override { return open; }
+
+    std::atomic<bool> open = true;
+    std::atomic<int> heard = 0;
+};
+
+TEST(LiveFeed, KeepsNoBrowserThatHasGoneOrWhoseSignInHasExpired) {
+    constexpr auto never = std::numeric_limits<std::int64_t>::max();
+    WebApp app;
+    auto gone = std::make_shared<Browser>();
+    const std::weak_ptr<Browser> kept = gone;
+    app.live_feed.add(gone, never);
+    gone->open = false;
+    gone.reset();
+    const auto expired = std::make_shared<Browser>();
+    const auto present = std::make_shared<Browser>();
+    app.live_feed.add(expired, unix_seconds(now()) - 1);
+    app.live_feed.add(present, never);
+    EXPECT_TRUE(kept.expired());
+
+    app.events.send(app.registry.make("EVT_GAME_WARMUP", Empty{}, {}, {}));
+    while (present->heard == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_FALSE(expired->open);
+    EXPECT_EQ(expired->heard, 0);
+}
+
+}  // namespace
+}  // namespace qv::web

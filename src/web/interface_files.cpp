@@ -66,6 +66,12 @@ bool takes_gzip(const net::Request& request) {
     return false;
 }
 
+// The page runs nothing but its own files, whatever a player's name or a chat line holds, and no
+// other page can show it in a frame. Older browsers do not count websockets as 'self'.
+constexpr std::string_view policy =
+    "default-src 'self'; connect-src 'self' ws: wss:; base-uri 'none'; form-action 'self'; "
+    "frame-ancestors 'none'";
+
 }  // namespace
 
 net::Response interface_file(const net::Request& request, std::span<const EmbeddedFile> files) {
@@ -80,7 +86,8 @@ net::Response interface_file(const net::Request& request, std::span<const Embedd
     net::Response response;
     response.headers = {{"ETag", tag},
                         {"Cache-Control", lasting ? "max-age=31536000, immutable" : "no-cache"},
-                        {"Vary", "Accept-Encoding"}};
+                        {"Vary", "Accept-Encoding"},
+                        {"Content-Security-Policy", std::string(policy)}};
     if (request.header("if-none-match").find(tag) != std::string_view::npos) {
         response.status = 304;
         return response;

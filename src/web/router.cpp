@@ -43,6 +43,8 @@ Router::Router(const AppState& app, std::span<const Route> routes) : app_(app), 
 
 Response Router::answer(const net::Request& request) const {
     Response response = answer_or_refuse(request);
+    // Some answers quote the request: no browser may take them for a page.
+    response.headers.push_back({"X-Content-Type-Options", "nosniff"});
     return response;
 }
 

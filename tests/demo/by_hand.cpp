@@ -29,6 +29,8 @@ void act(test::GameServer& server, const std::string& text) {
     std::istringstream line(text);
     const std::string action = word(line);
     if (action == "map") return server.change_map(word(line));
+    if (action == "silence") return server.ignore();
+    if (action == "answer") return server.hear();
 
     int slot = -1;
     line >> slot;

@@ -15,6 +15,8 @@ namespace qv::demo {
 //     team 3 blue
 //     leave 3
 //     map ut4_abbey
+//     silence                 the server answers the bot no more
+//     answer                  and again
 void play_by_hand(test::GameServer& server, const std::stop_token& stop);
 
 }  // namespace qv::demo

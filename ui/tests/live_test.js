@@ -89,7 +89,7 @@ test('a chat line reaches the game', async () => {
   await page.getByLabel('Message to everyone on the server').fill('good evening');
   await page.keyboard.press('Enter');
   await game.got('say good evening');
-  await see(chat().getByText('admin: good evening'));
+  await see(chat().getByText('admin: good evening sent'));
 });
 
 test('the page comes back by itself when the connection was lost', async () => {
@@ -104,6 +104,15 @@ test('the page comes back by itself when the connection was lost', async () => {
   game.play('say 5 back again');
   await see(chat().getByText('Ana: back again'));
   game.play('leave 5');
+});
+
+test('a game server that has gone silent is told from a quiet one', async () => {
+  await openLiveView();
+  const warning = page.getByRole('status').getByText('The game server does not answer.');
+  game.play('silence');
+  await see(warning);
+  game.play('answer');
+  await warning.waitFor({ state: 'detached' });
 });
 
 test('an expired sign-in leads back to the form', async () => {

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 
 import { GameText, PlayerName } from '../game_text';
 import { Log } from './log';
@@ -32,13 +32,26 @@ export function Chat({ lines, say }: Props) {
   );
 }
 
-function Spoken({ name, text, to, fromHere }: ChatLine) {
+function Spoken({ name, text, to, sending }: ChatLine) {
   return (
     <>
-      {fromHere ? <b class="own">{name}</b> : <PlayerName name={name} />}
+      {sending ? <b class="own">{name}</b> : <PlayerName name={name} />}
       {to === 'team' && <span class="quiet"> to the team</span>}: <GameText text={text} />
+      {sending && <Delivery sending={sending} />}
     </>
   );
+}
+
+// The players see a line half a second after it was written, or later on a slow connection.
+function Delivery({ sending }: { sending: Promise<unknown> }) {
+  const [state, setState] = useState('sending…');
+  useEffect(() => {
+    sending.then(
+      () => setState('sent'),
+      () => setState('not sent'),
+    );
+  }, [sending]);
+  return <small class="quiet"> {state}</small>;
 }
 
 function SayForm({ say }: { say: (text: string) => Promise<void> }) {

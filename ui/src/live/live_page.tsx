@@ -8,6 +8,7 @@ import { eventText } from './event_text';
 import { Log } from './log';
 import { Players } from './players';
 import { type ServerStatus, useLive } from './use_live';
+import { useSilence } from './use_silence';
 import './live_page.css';
 
 const views = ['Players', 'Chat', 'Events'] as const;
@@ -15,6 +16,7 @@ const views = ['Players', 'Chat', 'Events'] as const;
 // The game server as it is now: who plays, what they say, what happens.
 export function LivePage({ api, onSignOut }: { api: Api; onSignOut: () => void }) {
   const live = useLive(api);
+  const isGameSilent = useSilence(api, live.connection === 'open');
   const [view, setView] = useState<(typeof views)[number]>('Chat'); // of the three, on a phone
   const { user } = api.session;
   const count = live.players?.length ?? 0;
@@ -39,7 +41,11 @@ export function LivePage({ api, onSignOut }: { api: Api; onSignOut: () => void }
           Sign out
         </button>
       </header>
-      <ConnectionState connection={live.connection} retry={live.retry} />
+      <ConnectionState
+        connection={live.connection}
+        isGameSilent={isGameSilent}
+        retry={live.retry}
+      />
       <main class="live" data-view={view}>
         <Players players={live.players} />
         <Chat lines={live.chat} say={user.role === 'admin' ? live.say : null} />
@@ -75,11 +81,18 @@ const failures: Partial<Record<Connection, string>> = {
   blocked: 'The live feed does not get through. A proxy in between must let websockets pass.',
 };
 
-function ConnectionState({ connection, retry }: { connection: Connection; retry: () => void }) {
+interface ConnectionStateProps {
+  connection: Connection;
+  isGameSilent: boolean;
+  retry: () => void;
+}
+
+function ConnectionState({ connection, isGameSilent, retry }: ConnectionStateProps) {
   const failure = failures[connection];
+  const silence = isGameSilent && 'The game server does not answer. What you see may be old.';
   return (
-    <div class="connection" data-failed={Boolean(failure)}>
-      <span role="status">{failure}</span>
+    <div class="connection" data-failed={Boolean(failure || silence)}>
+      <span role="status">{failure || silence}</span>
       {failure && <button onClick={retry}>Try now</button>}
     </div>
   );

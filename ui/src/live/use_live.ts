@@ -29,7 +29,7 @@ export interface ChatLine {
   name: string;
   text: string;
   to: 'all' | 'team';
-  fromHere?: boolean; // written on this page
+  sending?: Promise<unknown>; // for a line written on this page
 }
 
 type Numbered<T> = T & { key: number };
@@ -118,9 +118,10 @@ export function useLive(api: Api) {
   }, [api]);
 
   const say = async (text: string) => {
-    await api.post('/server/say', { message: text });
+    const sending = api.post('/server/say', { message: text });
     const name = api.session.user.username;
-    addChat({ time: Date.now() / 1000, name, text, to: 'all', fromHere: true });
+    addChat({ time: Date.now() / 1000, name, text, to: 'all', sending });
+    await sending;
   };
 
   return { connection, status, players, chat, events, say, retry: () => feed.current?.retry() };

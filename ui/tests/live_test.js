@@ -115,6 +115,16 @@ test('a game server that has gone silent is told from a quiet one', async () => 
   await warning.waitFor({ state: 'detached' });
 });
 
+test('the page runs no script that got into it', async () => {
+  await openLiveView();
+  await page.evaluate(() => {
+    const script = document.createElement('script');
+    script.textContent = 'document.title = "taken over"';
+    document.body.append(script);
+  });
+  assert.notEqual(await page.title(), 'taken over');
+});
+
 test('an expired sign-in leads back to the form', async () => {
   await openLiveView();
   await page.evaluate(() => {

@@ -60,6 +60,7 @@ void load_players(const BotContext& bot) {
         if (!reply.answered) {
             log::warn("Startup sync: the game server does not answer",
                       {{"hint", "check the address, the port and rcon_password of [server]"}});
+            return;
         }
         present = read_status(reply.text);
         remove_the_gone(bot, present);
@@ -73,7 +74,9 @@ void load_players(const BotContext& bot) {
 
 void load_teams(const BotContext& bot) {
     try {
-        for (const PlayerTeam& player : read_player_teams(bot.rcon.send("players").text)) {
+        const RconReply reply = bot.rcon.send("players");
+        if (!reply.answered) return;
+        for (const PlayerTeam& player : read_player_teams(reply.text)) {
             bot.clients.update(player.slot, [&](Client& found) { found.team = player.team; });
         }
     } catch (const std::exception&) {

@@ -55,6 +55,12 @@ public:
         return take(lock);
     }
 
+    // A copy of what pop() would hand out, without waiting for it.
+    std::optional<T> peek() const {
+        std::lock_guard lock(mutex_);
+        return items_.empty() ? std::nullopt : std::optional<T>(items_.front());
+    }
+
     void close() {
         {
             std::lock_guard lock(mutex_);

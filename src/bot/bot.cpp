@@ -73,7 +73,7 @@ void Bot::run(EventHandler::Forward forward) {
 void Bot::handle_events(EventHandler::Forward forward, const std::stop_token& stop) {
     const std::stop_callback close_queue(stop, [this] { events_.close(); });
     log::info(wording_.handler_started);
-    EventHandler handler(context_, plugins_, std::move(forward));
+    EventHandler handler(context_, plugins_, std::move(forward), [this] { return events_.peek(); });
     while (auto event = events_.pop()) {
         try {
             handler.handle(*std::move(event));

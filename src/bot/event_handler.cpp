@@ -32,8 +32,9 @@ std::optional<std::int64_t> slot_of(std::string_view cid) {
 
 }  // namespace
 
-EventHandler::EventHandler(const BotContext& bot, PluginRegistry& plugins, Forward forward)
-    : bot_(bot), plugins_(plugins), forward_(std::move(forward)) {}
+EventHandler::EventHandler(const BotContext& bot, PluginRegistry& plugins, Forward forward,
+                           Upcoming upcoming)
+    : bot_(bot), plugins_(plugins), forward_(std::move(forward)), upcoming_(std::move(upcoming)) {}
 
 void EventHandler::handle(Event event) {
     std::vector<Event> derived;
@@ -77,6 +78,7 @@ std::vector<Event> EventHandler::take_note(const Event& event) {
 }
 
 void EventHandler::player_connected(const std::string& cid) {
+    if (const auto logged = logged_return(cid)) return player_known(cid, *logged);
     PlayerInfo answer;
     try {
         answer = read_player_info(cid, bot_.rcon.send("dumpuser " + cid).text);
@@ -85,6 +87,21 @@ void EventHandler::player_connected(const std::string& cid) {
         return;
     }
     player_known(cid, answer);
+}
+
+// With a new map everyone connects anew, and the log's next line says who he is. To ask the server
+// about each player who is still in his slot would keep an administrator's commands waiting.
+std::optional<PlayerInfo> EventHandler::logged_return(const std::string& cid) const {
+    const auto player = bot_.clients.get_by_cid(cid);
+    if (!player || player->guid.empty() || !player->ip) return std::nullopt;
+    const auto next = upcoming_();
+    if (!next || next->client_id != slot_of(cid) || !next->text() ||
+        bot_.event_registry.get_key(next->event_type) != "EVT_CLIENT_INFO_CHANGE") {
+        return std::nullopt;
+    }
+    PlayerInfo logged = read_player_info(cid, read_pairs(*next->text()));
+    if (logged.guid != player->guid || ip_address(logged.ip) != player->ip) return std::nullopt;
+    return logged;
 }
 
 void EventHandler::player_known(const std::string& cid, const PlayerInfo& answer) {

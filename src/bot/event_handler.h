@@ -20,8 +20,12 @@ class EventHandler {
 public:
     // Where events go when the plugins have seen them. May wait; must not throw.
     using Forward = std::function<void(const Event&)>;
+    // The event that will be handled next, if it has come already.
+    using Upcoming = std::function<std::optional<Event>()>;
 
-    EventHandler(const BotContext& bot, PluginRegistry& plugins, Forward forward);
+    EventHandler(
+        const BotContext& bot, PluginRegistry& plugins, Forward forward,
+        Upcoming upcoming = [] { return std::nullopt; });
 
     // Whatever fails is logged, and the rest is still done.
     void handle(Event event);
@@ -30,6 +34,7 @@ private:
     // Brings the bot up to date and returns what became of it besides the event itself.
     std::vector<Event> take_note(const Event& event);
     void player_connected(const std::string& cid);
+    std::optional<PlayerInfo> logged_return(const std::string& cid) const;
     void player_known(const std::string& cid, const PlayerInfo& answer);
     void compare_with_log(const std::string& cid, const PlayerInfo& logged);
     void account_known(const std::string& cid, const std::string& account);
@@ -41,6 +46,7 @@ private:
     const BotContext& bot_;
     PluginRegistry& plugins_;
     Forward forward_;
+    Upcoming upcoming_;
 };
 
 }  // namespace qv

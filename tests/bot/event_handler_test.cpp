@@ -110,6 +110,41 @@ TEST_F(EventHandling, keeps_what_plugins_noted_when_the_map_changes) {
     EXPECT_FALSE(clients.get_by_cid("3")->get_var("welcome", "welcomed"));
 }
 
+TEST_F(EventHandling, asks_nobody_about_a_player_who_comes_back_with_a_new_map) {
+    std::optional<Event> next;
+    EventHandler handler(
+        bot, registry, [](const Event&) {}, [&] { return next; });
+    const Event connect = events.make("EVT_CLIENT_CONNECT", Empty{}, 3);
+    server.join(3, {.name = "Rico", .guid = "GUID1", .ip = "10.0.0.5"});
+    handler.handle(connect);
+    const auto id = clients.get_by_cid("3")->id;
+    storage->set_client_group_bits(id, 8);
+    take_seen();
+
+    struct Case {
+        std::string line;
+        std::size_t questions;
+    };
+    for (const auto& [line, questions] : std::vector<Case>{
+             {R"(ClientUserinfo: 3 \ip\10.0.0.5:27960\name\Rico\cl_guid\GUID1)", 0},
+             {R"(ClientUserinfo: 4 \ip\10.0.0.5:27960\name\Rico\cl_guid\GUID1)", 1},
+             {R"(ClientUserinfo: 3 \ip\10.0.0.6:27960\name\Rico\cl_guid\GUID1)", 1},
+             {R"(ClientUserinfo: 3 \ip\10.0.0.5:27960\name\Rico\cl_guid\GUID)", 1},
+             {R"(ClientUserinfo: 3 \ip\10.0.0.5:27960\name\Rico)", 1},
+             {R"(ClientBegin: 3)", 1},
+         }) {
+        const ParsedAction action = parser.parse_line({line, std::nullopt, line});
+        next = std::holds_alternative<Event>(action) ? std::optional(std::get<Event>(action))
+                                                     : std::nullopt;
+        const std::size_t asked = server.commands("dumpuser").size();
+        handler.handle(connect);
+        EXPECT_EQ(server.commands("dumpuser").size() - asked, questions) << line;
+        EXPECT_THAT(take_seen(), ElementsAre("EVT_CLIENT_AUTH", "EVT_CLIENT_CONNECT")) << line;
+        EXPECT_EQ(clients.get_by_cid("3")->id, id);
+        EXPECT_EQ(clients.get_by_cid("3")->group_bits, 8U) << "as the store has them now";
+    }
+}
+
 TEST_F(EventHandling, tells_of_a_new_team_and_a_new_name) {
     server.join(3, {.name = "Rico", .team = Team::Red});
     handle("EVT_CLIENT_CONNECT");

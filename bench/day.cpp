@@ -131,7 +131,7 @@ int run_bot(const std::filesystem::path& folder, const std::filesystem::path& lo
 
 int main() {
     ::setenv("QV_LOG", "off", 0);
-    const qv::support::TempFolder folder;
+    const qv::test::TempFolder folder;
     const auto log = folder / "games.log";
     int ends[2];
     if (::socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0) return 1;

@@ -80,7 +80,7 @@ struct IdlePlugin : Plugin {
 // players on the server.
 void log_file_to_plugin(benchmark::State& state) {
     const log::Capture quiet;
-    const support::TempFolder folder;
+    const test::TempFolder folder;
     const std::filesystem::path path = folder / "games.log";
     std::ofstream file(path);
     const std::vector<LogLine> lines = mixed_lines(200'000);

@@ -41,7 +41,7 @@ struct Filled {
 };
 
 Filled& sqlite() {
-    static const support::TempFolder folder;
+    static const test::TempFolder folder;
     static Filled filled("sqlite://" + (folder / "store.db").string());
     return filled;
 }

@@ -37,7 +37,7 @@ std::string fault_of(const std::function<void()>& act) {
 }
 
 TEST(File, ReadsWhatWasWritten) {
-    const support::TempFolder folder;
+    const test::TempFolder folder;
     const std::string text = std::string(100'000, 'a') + '\0' + "\r\n";
     replace_file(folder / "new", text);
     EXPECT_TRUE(read_file(folder / "new") == text);
@@ -48,7 +48,7 @@ TEST(File, ReadsWhatWasWritten) {
 }
 
 TEST(File, ReplacesKeepingOwnerModeAndLinks) {
-    const support::TempFolder folder;
+    const test::TempFolder folder;
     fs::create_directory(folder / "conf");
     replace_file(folder / "conf/real", "old", 0640);
     const bool may_give_away = geteuid() == 0;
@@ -74,7 +74,7 @@ TEST(File, ReplacesKeepingOwnerModeAndLinks) {
 }
 
 TEST(File, LeavesTheOldFileWhenTheNewOneDoesNotFit) {
-    const support::TempFolder folder;
+    const test::TempFolder folder;
     replace_file(folder / "file", "old");
     rlimit before{};
     getrlimit(RLIMIT_FSIZE, &before);
@@ -92,7 +92,7 @@ TEST(File, LeavesTheOldFileWhenTheNewOneDoesNotFit) {
 }
 
 TEST(File, SaysWhatIsWrong) {
-    const support::TempFolder folder;
+    const test::TempFolder folder;
     fs::create_directory(folder / "folder");
     fs::create_symlink("loop", folder / "loop");
     struct Case {

@@ -77,7 +77,7 @@ TEST(Log, FiltersByLevelAndRoom) {
 }
 
 TEST(Log, WritesWholeLinesFromManyThreads) {
-    const support::TempFolder folder;
+    const test::TempFolder folder;
     fflush(stdout);
     const Descriptor terminal(dup(STDOUT_FILENO));
     const Descriptor file(open((folder / "log").c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600));

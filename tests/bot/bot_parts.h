@@ -29,7 +29,7 @@ struct BotParts {
 
     GameServer server;
     RconClient rcon{server.address(), server.password(), std::chrono::milliseconds(100)};
-    support::TempFolder folder;
+    TempFolder folder;
     std::string database = "sqlite://" + (folder / "bot.db").string();
     std::unique_ptr<Storage> storage = create_storage(database);
     EventRegistry events;

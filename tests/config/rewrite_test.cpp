@@ -49,7 +49,7 @@ protected:
 
     std::string text() const { return read_file(path_); }
 
-    support::TempFolder folder_;
+    test::TempFolder folder_;
     const std::filesystem::path path_ = folder_ / "quorvane.toml";
 };
 

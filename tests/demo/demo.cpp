@@ -66,7 +66,7 @@ bool answers(std::uint16_t port) {
     return call(::connect, socket.get(), loopback(port));
 }
 
-std::string configuration(const test::GameServer& server, const support::TempFolder& folder,
+std::string configuration(const test::GameServer& server, const test::TempFolder& folder,
                           std::uint16_t web_port, std::string_view web_password) {
     return fmt::format(R"([quorvane]
 bot_name = "Demo"
@@ -180,7 +180,7 @@ std::string run_bot(const std::vector<std::string>& command, const std::stop_tok
 
 int run(const std::string& executable, bool by_hand) {
     const Interrupt interrupt;
-    const support::TempFolder folder;
+    const test::TempFolder folder;
     test::GameServer server;
     const std::uint16_t port = free_port();
     const std::string password = random_text(10);

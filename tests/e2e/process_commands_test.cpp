@@ -58,7 +58,7 @@ enabled = false
         return game_.wait_for_any("tell 0 ", patience);
     }
 
-    support::TempFolder folder_;
+    test::TempFolder folder_;
     const std::filesystem::path file_ = folder_ / "quorvane.toml";
     test::GameServer game_;
 };

@@ -44,7 +44,7 @@ protected:
     }
 
     test::GameServer server_;
-    support::TempFolder folder_;
+    test::TempFolder folder_;
     std::string database_ = "sqlite://" + (folder_ / "bot.db").string();
 };
 

@@ -26,7 +26,7 @@ protected:
         return run_process(arguments, options);
     }
 
-    support::TempFolder folder_;
+    test::TempFolder folder_;
 };
 
 const std::string server = R"(

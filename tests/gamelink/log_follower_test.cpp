@@ -23,7 +23,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 struct LogFollower : testing::Test {
-    support::TempFolder folder;
+    test::TempFolder folder;
     fs::path log = folder / "games.log";
     LogTailer tailer{log, 2ms};
 

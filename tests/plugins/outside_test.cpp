@@ -284,7 +284,7 @@ TEST(Mapconfig, ChangesTheGameTypeOnlyWhereItMust) {
 }
 
 TEST(Chatlogger, KeepsWhatIsSaid) {
-    support::TempFolder folder;
+    test::TempFolder folder;
     const auto logs = folder / "logs/chat";
     BotGame game{{{.name = "chatlogger", .settings = Json{{"log_dir", logs.string()}}}}};
     game.join(1, "^1Rico");
@@ -310,7 +310,7 @@ TEST(Chatlogger, KeepsWhatIsSaid) {
 }
 
 TEST(Chatlogger, StoresChatWhenThereIsNoRoomForFiles) {
-    support::TempFolder folder;
+    test::TempFolder folder;
     replace_file(folder / "file", "");
     const log::Capture log;
     BotGame game{

@@ -21,7 +21,7 @@ protected:
         return store->save_client(Client("GUID-" + name, name));
     }
 
-    support::TempFolder folder;
+    test::TempFolder folder;
     const std::string dsn = new_database();
     std::unique_ptr<Storage> store = create_storage(dsn);
 

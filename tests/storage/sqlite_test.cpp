@@ -24,7 +24,7 @@ class SqliteFile : public testing::Test {
 protected:
     std::unique_ptr<Storage> open() { return create_storage("sqlite://" + path); }
 
-    support::TempFolder folder;
+    test::TempFolder folder;
     const std::string path = folder / "store.db";
 };
 

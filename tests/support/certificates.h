@@ -22,7 +22,7 @@ public:
     Pair issue(const std::string& name) const;
 
 private:
-    support::TempFolder folder_;
+    TempFolder folder_;
 };
 
 }  // namespace qv::test

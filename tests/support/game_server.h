@@ -150,7 +150,7 @@ private:
     void load_map(std::string map);
     std::string next_map();
 
-    support::TempFolder folder_;
+    TempFolder folder_;
     GameServerOptions options_;
     Descriptor socket_;
     Descriptor log_;

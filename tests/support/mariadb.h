@@ -39,7 +39,7 @@ private:
     void start(const std::vector<std::string>& options = {});
     std::string dsn(std::string_view database) const;
 
-    support::TempFolder folder_;
+    TempFolder folder_;
     std::uint16_t port_;
     std::unique_ptr<Program> server_;
     int databases_ = 0;

@@ -10,7 +10,7 @@
 #include "base/error.h"
 #include "base/text.h"
 
-namespace qv::support {
+namespace qv::test {
 
 namespace fs = std::filesystem;
 
@@ -48,4 +48,4 @@ TempFolder::~TempFolder() {
     fs::remove_all(path_, ignored);
 }
 
-}  // namespace qv::support
+}  // namespace qv::test

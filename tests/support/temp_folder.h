@@ -3,7 +3,7 @@
 #include <filesystem>
 #include <string>
 
-namespace qv::support {
+namespace qv::test {
 
 // A new folder, removed with all that it holds. The folder of a process that was killed goes when
 // somebody makes the next one.
@@ -23,4 +23,4 @@ private:
     std::filesystem::path path_;
 };
 
-}  // namespace qv::support
+}  // namespace qv::test

@@ -70,7 +70,7 @@ private:
     Mode mode_;
 
 public:
-    support::TempFolder folder;
+    test::TempFolder folder;
     test::GameServer server;
     RconClient rcon{server.address(), server.password(), std::chrono::milliseconds(20)};
     std::unique_ptr<Storage> storage = create_storage("sqlite://:memory:");

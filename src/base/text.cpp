@@ -35,12 +35,6 @@ bool is_space(const Character& character) {
            c == 0x205F || c == 0x3000;
 }
 
-void append(std::string& text, char32_t code) {
-    std::array<utf8proc_uint8_t, 4> bytes;
-    const auto length = utf8proc_encode_char(static_cast<utf8proc_int32_t>(code), bytes.data());
-    text.append(reinterpret_cast<const char*>(bytes.data()), static_cast<std::size_t>(length));
-}
-
 enum class LetterKind { cased, ignored, other };
 
 // How a character counts when the end of a word is looked for.
@@ -105,6 +99,12 @@ Character first_character(std::string_view text) {
     return {code, length};
 }
 
+void append_utf8(std::string& text, char32_t code) {
+    std::array<utf8proc_uint8_t, 4> bytes;
+    const auto length = utf8proc_encode_char(static_cast<utf8proc_int32_t>(code), bytes.data());
+    text.append(reinterpret_cast<const char*>(bytes.data()), static_cast<std::size_t>(length));
+}
+
 std::string_view trim(std::string_view text) {
     while (!text.empty()) {
         const Character first = first_character(text);
@@ -137,8 +137,8 @@ std::string lower(std::string_view text) {
                    ends_word(text.substr(0, at), text.substr(next))) {
             result += "\u03C2";
         } else {
-            append(result, static_cast<char32_t>(
-                               utf8proc_tolower(static_cast<utf8proc_int32_t>(character.code))));
+            append_utf8(result, static_cast<char32_t>(utf8proc_tolower(
+                                    static_cast<utf8proc_int32_t>(character.code))));
         }
         at = next;
     }

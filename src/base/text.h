@@ -24,6 +24,7 @@ struct Character {
 };
 // The first character of a text that is not empty.
 Character first_character(std::string_view text);
+void append_utf8(std::string& text, char32_t code);
 
 // Without the Unicode white space at both ends.
 std::string_view trim(std::string_view text);

@@ -2,7 +2,7 @@ import type { GameEvent } from '../feed';
 import type { Player } from './use_live';
 
 export function displayName(player: Player) {
-  return player.current_name ?? player.name;
+  return player.current_name || player.name;
 }
 
 // With the name under which the player was known before it.

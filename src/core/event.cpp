@@ -8,6 +8,7 @@
 
 #include "base/error.h"
 #include "base/time.h"
+#include "record/json.h"
 
 namespace qv {
 
@@ -80,27 +81,25 @@ constexpr BuiltIn built_in_events[] = {
 
 std::atomic<std::uint32_t> next_event_id = 1;
 
-std::string json_text(const Json& value) {
-    return value.dump(-1, ' ', false, Json::error_handler_t::replace);
-}
+using record::to_json;
 
 struct DebugText {
     std::string operator()(const Empty&) const { return "Empty"; }
     std::string operator()(const Text& data) const {
-        return fmt::format("Text({})", json_text(data.text));
+        return fmt::format("Text({})", to_json(data.text));
     }
     std::string operator()(const Kill& data) const {
         return fmt::format("Kill {{ weapon: {}, damage: {:#}, damage_type: {}, hit_location: {} }}",
-                           json_text(data.weapon), data.damage, json_text(data.damage_type),
-                           json_text(data.hit_location));
+                           to_json(data.weapon), data.damage, to_json(data.damage_type),
+                           to_json(data.hit_location));
     }
     std::string operator()(const MapChange& data) const {
         const std::string old =
-            data.old_map ? fmt::format("Some({})", json_text(*data.old_map)) : "None";
-        return fmt::format("MapChange {{ old: {}, new: {} }}", old, json_text(data.new_map));
+            data.old_map ? fmt::format("Some({})", to_json(*data.old_map)) : "None";
+        return fmt::format("MapChange {{ old: {}, new: {} }}", old, to_json(data.new_map));
     }
     std::string operator()(const Custom& data) const {
-        return fmt::format("Custom({})", json_text(data.value));
+        return fmt::format("Custom({})", to_json(data.value));
     }
 };
 

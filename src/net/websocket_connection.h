@@ -24,7 +24,6 @@ class WebSocketConnection final : public WebSocket,
                                   public Connection,
                                   public std::enable_shared_from_this<WebSocketConnection<Stream>> {
 public:
-    using Opened = std::function<void(std::shared_ptr<WebSocket>)>;
     using Upgrade = beast::http::request<beast::http::string_body>;
 
     WebSocketConnection(Stream stream, std::shared_ptr<Loop> loop)

@@ -28,7 +28,12 @@ std::string to_json(const T& value) {
     return out;
 }
 
-// The same on several lines, indented by two blanks, for files that people read.
+// For a value put together in the call: to_json({{"id", 7}}).
+inline std::string to_json(const Json& value) {
+    return to_json<Json>(value);
+}
+
+// On several lines, indented by two blanks, for files that people read.
 template <class T>
 std::string to_indented_json(const T& value) {
     return detail::write_indented(shape_of<T>(), &value);

@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "base/time.h"
+#include "record/json.h"
 #include "record/plain.h"
-#include "record/value.h"
 
 namespace qv::record::detail {
 namespace {
@@ -81,8 +81,7 @@ void write_log_text(std::string& out, const Shape& shape, const void* value) {
             break;
         }
         case Form::Generic:
-            out += static_cast<const Json*>(value)->dump(-1, ' ', false,
-                                                         Json::error_handler_t::replace);
+            out += to_json(*static_cast<const Json*>(value));
             break;
         case Form::Optional:
             if (shape.count(value) == 0) {

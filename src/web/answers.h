@@ -20,9 +20,6 @@ public:
     int status;
 };
 
-// Compact text; bytes that are no UTF-8 become U+FFFD.
-std::string json_text(const Json& value);
-
 net::Response json(const Json& value, int status = 200);
 // For a text that is JSON already.
 net::Response json_body(std::string text, int status = 200);

@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/thread.h"
 #include "base/time.h"
+#include "record/json.h"
 #include "web/answers.h"
 
 namespace qv::web {
@@ -46,13 +47,13 @@ std::string event_json(const Event& event, const BotContext& bot) {
     const std::string_view type = bot.event_registry.get_key(event.event_type);
     // What a player's game says of itself may hold his password for the server.
     const bool is_userinfo = type == "EVT_CLIENT_INFO_CHANGE";
-    return json_text({{"type", type},
-                      {"time", event.time},
-                      {"client_id", or_null(event.client_id)},
-                      {"client_name", name_in_slot(event.client_id, bot.clients)},
-                      {"target_id", or_null(event.target_id)},
-                      {"target_name", name_in_slot(event.target_id, bot.clients)},
-                      {"data", is_userinfo ? Json() : data_value(event.data)}});
+    return record::to_json({{"type", type},
+                            {"time", event.time},
+                            {"client_id", or_null(event.client_id)},
+                            {"client_name", name_in_slot(event.client_id, bot.clients)},
+                            {"target_id", or_null(event.target_id)},
+                            {"target_name", name_in_slot(event.target_id, bot.clients)},
+                            {"data", is_userinfo ? Json() : data_value(event.data)}});
 }
 
 LiveFeed::LiveFeed(const Broadcast<Event>& events, const BotContext* bot) {

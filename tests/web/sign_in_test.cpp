@@ -20,7 +20,7 @@ using testing::HasSubstr;
 using testing::Not;
 
 std::string body(const std::string& name, const std::string& password) {
-    return json_text({{"username", name}, {"password", password}});
+    return record::to_json({{"username", name}, {"password", password}});
 }
 
 TEST(SignIn, GivesATokenThatTheOtherRoutesTake) {

@@ -8,6 +8,7 @@
 #include "base/log.h"
 #include "plugins/colors.h"
 #include "plugins/players.h"
+#include "record/json.h"
 
 namespace qv {
 namespace {
@@ -120,8 +121,7 @@ void DiscordPlugin::send_webhook(std::string_view category, std::string_view tex
                                                    : s.events_webhook_url;
     const std::string& url = own.empty() ? s.webhook_url : own;
     if (url.empty()) return;
-    const std::string notice = Json{{"content", text}, {"username", s.bot_name}}.dump(
-        -1, ' ', false, Json::error_handler_t::replace);
+    const std::string notice = record::to_json({{"content", text}, {"username", s.bot_name}});
     const auto pause = s.rate_limit_ms;
     background_.run([=, this](const std::stop_token& stop) {
         if (milliseconds_since_attempt(url) < pause) return;

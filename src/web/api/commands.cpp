@@ -14,7 +14,7 @@ std::string catalogue() {
                             {"level", level_title(command.level)},
                             {"plugin", command.plugin}});
     }
-    return json_text({{"commands", std::move(commands)}});
+    return record::to_json({{"commands", std::move(commands)}});
 }
 
 }  // namespace

@@ -66,4 +66,10 @@ Descriptor bind_reuse(std::string_view text) {
     return socket;
 }
 
+std::string address_text(std::string_view host, std::uint16_t port) {
+    const bool lacks_brackets = host.find(':') != host.npos && !host.starts_with('[');
+    return fmt::format("{}{}{}:{}", lacks_brackets ? "[" : "", host, lacks_brackets ? "]" : "",
+                       port);
+}
+
 }  // namespace qv::net

@@ -7,6 +7,7 @@
 #include "base/random.h"
 #include "base/thread.h"
 #include "net/http_server.h"
+#include "net/listen.h"
 #include "web/app_state.h"
 #include "web/first_account.h"
 #include "web/router.h"
@@ -27,7 +28,7 @@ void start_server(const Services& services, std::stop_token stop) {
     ensure_first_account(app);
 
     const Router router(app);
-    const std::string address = fmt::format("{}:{}", settings.bind_address, settings.port);
+    const std::string address = net::address_text(settings.bind_address, settings.port);
     const net::HttpServer server(
         {.name = "web", .address = address},
         [&](const net::Request& request) { return router.answer(request); });

@@ -32,5 +32,11 @@ TEST(BindReuse, TakesAddressesAndNoNames) {
               "Address already in use (os error 98)");
 }
 
+TEST(AddressText, GivesAHostItsBrackets) {
+    EXPECT_EQ(address_text("0.0.0.0", 2727), "0.0.0.0:2727");
+    EXPECT_EQ(address_text("::", 2727), "[::]:2727");
+    EXPECT_EQ(address_text("[::1]", 2727), "[::1]:2727");
+}
+
 }  // namespace
 }  // namespace qv::net

@@ -51,7 +51,7 @@ function Delivery({ sending }: { sending: Promise<unknown> }) {
       () => setState('not sent'),
     );
   }, [sending]);
-  return <small class="quiet"> {state}</small>;
+  return <small class={state === 'not sent' ? 'error' : 'quiet'}> {state}</small>;
 }
 
 function SayForm({ say }: { say: (text: string) => Promise<void> }) {

@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <exception>
-#include <string>
 #include <utility>
 
 #include "base/log.h"

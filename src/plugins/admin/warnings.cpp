@@ -1,7 +1,5 @@
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "base/text.h"
 #include "plugins/admin/admin_commands.h"
 #include "plugins/commands/call.h"

@@ -1,7 +1,5 @@
 #include "plugins/welcome/welcome_plugin.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 #include <cstddef>
 #include <utility>

@@ -25,8 +25,8 @@ public:
     void read() {
         request_ = {};
         http::async_read(stream_, buffer_, request_,
-                         [self = shared_from_this()](beast::error_code fault, std::size_t) {
-                             if (!fault) self->write();
+                         [self = shared_from_this()](beast::error_code error, std::size_t) {
+                             if (!error) self->write();
                          });
     }
 
@@ -37,8 +37,8 @@ private:
         response_.body() = answer_;
         response_.prepare_payload();
         http::async_write(stream_, response_,
-                          [self = shared_from_this()](beast::error_code fault, std::size_t) {
-                              if (!fault) self->read();
+                          [self = shared_from_this()](beast::error_code error, std::size_t) {
+                              if (!error) self->read();
                           });
     }
 
@@ -66,8 +66,8 @@ struct Server {
 
     void accept() {
         asio::io_context& context = *contexts[next++ % contexts.size()];
-        acceptor->async_accept(context, [&](beast::error_code fault, tcp::socket socket) {
-            if (fault) return;
+        acceptor->async_accept(context, [&](beast::error_code error, tcp::socket socket) {
+            if (error) return;
             asio::post(context, [&, socket = std::move(socket)]() mutable {
                 std::make_shared<Connection>(std::move(socket), answer)->read();
             });

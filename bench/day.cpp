@@ -21,7 +21,7 @@
 #include "storage/create_storage.h"
 #include "support/game_server.h"
 #include "support/match.h"
-#include "support/temp_folder.h"
+#include "support/temp_dir.h"
 
 namespace qv {
 namespace {
@@ -131,7 +131,7 @@ int run_bot(const std::filesystem::path& folder, const std::filesystem::path& lo
 
 int main() {
     ::setenv("QV_LOG", "off", 0);
-    const qv::test::TempFolder folder;
+    const qv::test::TempDir folder;
     const auto log = folder / "games.log";
     int ends[2];
     if (::socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0) return 1;

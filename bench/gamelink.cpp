@@ -13,7 +13,7 @@
 #include "bot/game_log.h"
 #include "parsers/urbanterror/urban_terror_parser.h"
 #include "storage/create_storage.h"
-#include "support/temp_folder.h"
+#include "support/temp_dir.h"
 
 namespace qv {
 namespace {
@@ -80,7 +80,7 @@ struct IdlePlugin : Plugin {
 // players on the server.
 void log_file_to_plugin(benchmark::State& state) {
     const log::Capture quiet;
-    const test::TempFolder folder;
+    const test::TempDir folder;
     const std::filesystem::path path = folder / "games.log";
     std::ofstream file(path);
     const std::vector<LogLine> lines = mixed_lines(200'000);

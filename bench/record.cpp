@@ -16,23 +16,22 @@ struct Player {
     std::vector<std::string> aliases;
     std::optional<std::string> auth;
 
-    static constexpr auto table() {
-        return record::table("Player", record::field("guid", &Player::guid),
-                             record::field("name", &Player::name), record::field("ip", &Player::ip),
-                             record::field("group_bits", &Player::group_bits),
-                             record::field("aliases", &Player::aliases),
-                             record::field("auth", &Player::auth).defaulted());
-    }
+    QV_RECORD(Player,
+              QV_FIELD(guid),
+              QV_FIELD(name),
+              QV_FIELD(ip),
+              QV_FIELD(group_bits),
+              QV_FIELD(aliases),
+              QV_FIELD(auth).defaulted());
 };
 
 struct Batch {
     std::int64_t server_id = 0;
     std::vector<Player> players;
 
-    static constexpr auto table() {
-        return record::table("Batch", record::field("server_id", &Batch::server_id),
-                             record::field("players", &Batch::players));
-    }
+    QV_RECORD(Batch,
+              QV_FIELD(server_id),
+              QV_FIELD(players));
 };
 
 Batch batch() {

@@ -6,10 +6,11 @@
 
 #include <string>
 
+#include "model/chat.h"
 #include "storage/create_storage.h"
 #include "storage/dsn.h"
 #include "support/mariadb.h"
-#include "support/temp_folder.h"
+#include "support/temp_dir.h"
 
 namespace qv {
 namespace {
@@ -41,7 +42,7 @@ struct Filled {
 };
 
 Filled& sqlite() {
-    static const test::TempFolder folder;
+    static const test::TempDir folder;
     static Filled filled("sqlite://" + (folder / "store.db").string());
     return filled;
 }

@@ -17,6 +17,7 @@
 #include "base/process.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "model/accounts.h"
 #include "net/http_server.h"
 #include "storage/create_storage.h"
 #include "web/router.h"
@@ -89,7 +90,7 @@ void run() {
                             .bot_context = nullptr,
                             .tokens = web::Tokens("benchmark"),
                             .live_feed = feed,
-                            .nobodys_password = {}};
+                            .dummy_password_hash = {}};
     const web::Router router(app);
     const net::HttpServer server({.name = "web", .address = "127.0.0.1:0"},
                                  [&](const net::Request& request) {
@@ -103,7 +104,7 @@ void run() {
 
     const net::Request request{
         .method = "GET", .path = commands, .headers = {{"Authorization", "Bearer " + token}}};
-    const std::string answer(router.answer(request).lasting_body);
+    const std::string answer(router.answer(request).static_body);
     const std::uint16_t bare = bench::start_bare_server(answer, 4);
     fmt::print("An answer of {} bytes, 64 connections\n", answer.size());
     for (int round = 0; round < 2; ++round) {
@@ -139,7 +140,7 @@ void run() {
 int main() try {
     run();
     return 0;
-} catch (const std::exception& fault) {
-    fmt::print(stderr, "web: {}\n", fault.what());
+} catch (const std::exception& error) {
+    fmt::print(stderr, "web: {}\n", error.what());
     return 1;
 }

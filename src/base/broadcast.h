@@ -8,6 +8,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <stop_token>
 #include <utility>
 #include <variant>
 
@@ -30,11 +31,12 @@ public:
     // One reader. Sees what is sent after subscribe(); belongs to one thread at a time.
     class Subscription {
     public:
-        // Waits for the next item, at most for the duration. Nothing when none came in time or
-        // when the broadcast is closed and drained (then closed() is true).
-        std::optional<std::variant<T, Lagged>> next(std::chrono::nanoseconds wait) {
+        // Waits for the next item, at most for the duration. Nothing when none came in time, on a
+        // stop request, or when the broadcast is closed and drained (then closed() is true).
+        std::optional<std::variant<T, Lagged>> next(std::chrono::nanoseconds wait,
+                                                    const std::stop_token& stop = {}) {
             std::unique_lock lock(shared_->mutex);
-            shared_->changed.wait_until(lock, end_of_wait(wait),
+            shared_->changed.wait_until(lock, stop, deadline_after(wait),
                                         [&] { return shared_->closed || next_ < shared_->end(); });
             if (next_ >= shared_->end()) return std::nullopt;
             if (next_ < shared_->first) {
@@ -95,7 +97,7 @@ private:
         std::uint64_t end() const { return first + items.size(); }
 
         mutable std::mutex mutex;
-        std::condition_variable changed;
+        std::condition_variable_any changed;
         std::size_t capacity = 0;
         std::uint64_t first = 0;  // number of the oldest item that is still kept
         std::deque<T> items;

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <optional>
 
+#include "base/critical_section.h"
 #include "base/descriptor.h"
 #include "base/error.h"
 #include "base/random.h"
@@ -98,6 +99,7 @@ std::string read_file(const std::filesystem::path& path) {
 }
 
 void replace_file(const std::filesystem::path& path, std::string_view text, int mode) {
+    const CriticalSection critical;
     const std::filesystem::path target = follow_links(path);
     const std::filesystem::path folder = target.has_parent_path() ? target.parent_path() : ".";
 

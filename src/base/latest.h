@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <mutex>
 #include <optional>
+#include <stop_token>
 #include <utility>
 
 #include "base/time.h"
@@ -36,18 +37,19 @@ public:
         return {value_, version_};
     }
 
-    // Waits until the version is newer than the one the caller knows; nothing on time-out.
-    std::optional<Versioned> newer_than(std::uint64_t version,
-                                        std::chrono::nanoseconds wait) const {
+    // Waits until the version is newer than the one the caller knows; nothing on time-out or stop.
+    std::optional<Versioned> newer_than(std::uint64_t version, std::chrono::nanoseconds wait,
+                                        const std::stop_token& stop = {}) const {
         std::unique_lock lock(mutex_);
-        if (!changed_.wait_until(lock, end_of_wait(wait), [&] { return version_ > version; }))
+        if (!changed_.wait_until(lock, stop, deadline_after(wait),
+                                 [&] { return version_ > version; }))
             return std::nullopt;
         return Versioned{value_, version_};
     }
 
 private:
     mutable std::mutex mutex_;
-    mutable std::condition_variable changed_;
+    mutable std::condition_variable_any changed_;
     T value_;
     std::uint64_t version_ = 0;
 };

@@ -74,10 +74,10 @@ struct Pattern::Code {
         // "$" matches at the very end only: a name that is checked cannot end in a line feed.
         const std::uint32_t options = PCRE2_UTF | PCRE2_UCP | PCRE2_DOLLAR_ENDONLY |
                                       (letters == Case::ignored ? PCRE2_CASELESS : 0);
-        int fault = 0;
+        int error = 0;
         PCRE2_SIZE place = 0;
-        code = pcre2_compile(units(text), text.size(), options, &fault, &place, nullptr);
-        if (!code) throw Error(engine_text(fault));
+        code = pcre2_compile(units(text), text.size(), options, &error, &place, nullptr);
+        if (!code) throw Error(engine_text(error));
         pcre2_jit_compile(code, PCRE2_JIT_COMPLETE);  // without it matching is only slower
         std::uint32_t captures = 0;
         pcre2_pattern_info(code, PCRE2_INFO_CAPTURECOUNT, &captures);

@@ -108,9 +108,9 @@ public:
         }
         texts.push_back(nullptr);
         pid_t process = 0;
-        const int fault = posix_spawnp(&process, texts[0], &actions_, &attributes_, texts.data(),
+        const int error = posix_spawnp(&process, texts[0], &actions_, &attributes_, texts.data(),
                                        environment.get());
-        if (fault != 0) throw Error(system_error_text(fault));
+        if (error != 0) throw Error(system_error_text(error));
         return process;
     }
 
@@ -134,10 +134,10 @@ public:
     explicit Child(pid_t process)
         : process_(process), ended_(static_cast<int>(syscall(SYS_pidfd_open, process, 0))) {
         if (ended_) return;
-        const int fault = errno;  // most likely there are too many open files
+        const int error = errno;  // most likely there are too many open files
         ::kill(-process_, SIGKILL);
         status();
-        throw Error(system_error_text(fault));
+        throw Error(system_error_text(error));
     }
     ~Child() {
         if (process_ != 0) kill();

@@ -6,6 +6,7 @@
 #include <deque>
 #include <mutex>
 #include <optional>
+#include <stop_token>
 #include <utility>
 
 #include "base/time.h"
@@ -19,14 +20,22 @@ class Queue {
 public:
     explicit Queue(std::size_t capacity) : capacity_(capacity) {}
 
-    // Waits while the queue is full. False when the queue is closed; the item is then dropped.
-    bool push(T item) {
+    // Waits while the queue is full. False, and the item is dropped, when the queue is closed or a
+    // stop is requested first.
+    bool push(T item, const std::stop_token& stop = {}) {
+        return push_for(std::move(item), std::chrono::nanoseconds::max(), stop);
+    }
+
+    // As push(), but also gives up when the duration has passed.
+    bool push_for(T item, std::chrono::nanoseconds wait, const std::stop_token& stop = {}) {
         std::unique_lock lock(mutex_);
-        has_room_.wait(lock, [&] { return closed_ || items_.size() < capacity_; });
+        const auto ready = [&] { return closed_ || items_.size() < capacity_; };
+        if (!ready() && !not_full_.wait_until(lock, stop, deadline_after(wait), ready))
+            return false;
         if (closed_) return false;
         items_.push_back(std::move(item));
         lock.unlock();
-        has_items_.notify_one();
+        not_empty_.notify_one();
         return true;
     }
 
@@ -37,21 +46,22 @@ public:
             if (closed_ || items_.size() >= capacity_) return false;
             items_.push_back(std::move(item));
         }
-        has_items_.notify_one();
+        not_empty_.notify_one();
         return true;
     }
 
-    // Waits for an item. Nothing means that the queue is closed and drained.
-    std::optional<T> pop() {
+    // Waits for an item. Nothing when the queue is empty and either closed or asked to stop.
+    std::optional<T> pop(const std::stop_token& stop = {}) {
         std::unique_lock lock(mutex_);
-        has_items_.wait(lock, [&] { return closed_ || !items_.empty(); });
+        not_empty_.wait(lock, stop, [&] { return closed_ || !items_.empty(); });
         return take(lock);
     }
 
     // As pop(), but also gives up, with nothing, when the duration has passed.
-    std::optional<T> pop_for(std::chrono::nanoseconds wait) {
+    std::optional<T> pop_for(std::chrono::nanoseconds wait, const std::stop_token& stop = {}) {
         std::unique_lock lock(mutex_);
-        has_items_.wait_until(lock, end_of_wait(wait), [&] { return closed_ || !items_.empty(); });
+        not_empty_.wait_until(lock, stop, deadline_after(wait),
+                              [&] { return closed_ || !items_.empty(); });
         return take(lock);
     }
 
@@ -66,8 +76,8 @@ public:
             std::lock_guard lock(mutex_);
             closed_ = true;
         }
-        has_items_.notify_all();
-        has_room_.notify_all();
+        not_empty_.notify_all();
+        not_full_.notify_all();
     }
 
     bool closed() const {
@@ -86,14 +96,14 @@ private:
         std::optional<T> item(std::move(items_.front()));
         items_.pop_front();
         lock.unlock();
-        has_room_.notify_one();
+        not_full_.notify_one();
         return item;
     }
 
     const std::size_t capacity_;
     mutable std::mutex mutex_;
-    std::condition_variable has_items_;
-    std::condition_variable has_room_;
+    std::condition_variable_any not_empty_;
+    std::condition_variable_any not_full_;
     std::deque<T> items_;
     bool closed_ = false;
 };

@@ -233,7 +233,7 @@ std::string replace_all(std::string_view text, std::string_view from, std::strin
     }
 }
 
-std::string percent_decoded(std::string_view text) {
+std::string percent_decode(std::string_view text) {
     std::string decoded;
     for (std::size_t i = 0; i < text.size(); ++i) {
         unsigned char byte = 0;

@@ -52,7 +52,7 @@ std::string join(const std::vector<std::string>& parts, std::string_view separat
 std::string replace_all(std::string_view text, std::string_view from, std::string_view to);
 // Undoes the encoding of URLs, "%41" for "A". A "%" without two hexadecimal digits stands for
 // itself.
-std::string percent_decoded(std::string_view text);
+std::string percent_decode(std::string_view text);
 
 // The whole text as a decimal number of that type: digits with an optional sign, nothing else.
 // Nothing when it does not read or does not fit. A leading "+" is accepted.
@@ -63,8 +63,8 @@ std::optional<N> parse_number(std::string_view text) {
         if (text.starts_with('-')) return std::nullopt;
     }
     N number{};
-    const auto [end, fault] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (fault != std::errc{} || end != text.data() + text.size() || text.empty()) {
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    if (error != std::errc{} || end != text.data() + text.size() || text.empty()) {
         return std::nullopt;
     }
     return number;

@@ -34,8 +34,26 @@ bool sleep_for(std::chrono::nanoseconds duration, const std::stop_token& stop) {
     std::mutex mutex;
     std::condition_variable_any stopped;
     std::unique_lock lock(mutex);
-    stopped.wait_until(lock, stop, end_of_wait(duration), [] { return false; });
+    stopped.wait_until(lock, stop, deadline_after(duration), [] { return false; });
     return !stop.stop_requested();
+}
+
+void run_every(std::string_view name, std::chrono::nanoseconds delay,
+               std::chrono::nanoseconds period, const std::stop_token& stop,
+               const std::function<void()>& task) {
+    for (auto wait = delay; sleep_for(wait, stop); wait = period) {
+        try {
+            task();
+        } catch (const std::exception& error) {
+            log::error("Periodic task failed", {{"task", name}, {"error", error.what()}});
+        }
+    }
+}
+
+std::chrono::nanoseconds saturating_seconds(std::uint64_t seconds) {
+    constexpr auto longest = std::chrono::nanoseconds::max();
+    constexpr std::uint64_t limit = longest / std::chrono::seconds(1);
+    return seconds > limit ? longest : std::chrono::seconds(seconds);
 }
 
 }  // namespace qv

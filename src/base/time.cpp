@@ -34,7 +34,7 @@ std::string fraction(Time time) {
     return fmt::format(".{:09}", nanos);
 }
 
-// Reads a text of fixed parts from the left. The first fault is kept; what is read after it is
+// Reads a text of fixed parts from the left. The first error is kept; what is read after it is
 // void.
 class Reader {
 public:
@@ -62,16 +62,16 @@ public:
         if (!rest_.empty()) fail("trailing input");
     }
 
-    char fail(const char* fault) {
-        if (!fault_) fault_ = fault;
+    char fail(const char* error) {
+        if (!error_) error_ = error;
         rest_ = {};
         return '0';
     }
-    const char* fault() const { return fault_; }
+    const char* error() const { return error_; }
 
 private:
     std::string_view rest_;
-    const char* fault_ = nullptr;
+    const char* error_ = nullptr;
 };
 
 struct DateAndClock {
@@ -126,7 +126,7 @@ std::optional<Time> instant(Reader& reader, DateAndClock shown, nanoseconds frac
     if (shown.time <= floor<seconds>(Time::min()) || shown.time >= floor<seconds>(Time::max())) {
         reader.fail("input is out of range");
     }
-    if (reader.fault()) return std::nullopt;
+    if (reader.error()) return std::nullopt;
     return Time(shown.time) + fraction;
 }
 
@@ -136,7 +136,7 @@ Time now() {
     return system_clock::now();
 }
 
-steady_clock::time_point end_of_wait(nanoseconds wait) {
+steady_clock::time_point deadline_after(nanoseconds wait) {
     const steady_clock::time_point start = steady_clock::now();
     return wait < steady_clock::time_point::max() - start ? start + wait
                                                           : steady_clock::time_point::max();
@@ -168,14 +168,14 @@ std::string time_digits(Time time) {
     return date_and_clock(time, "{:04}{:02}{:02}{:02}{:02}{:02}");
 }
 
-std::optional<Time> parse_rfc3339(std::string_view text, std::string* fault) {
+std::optional<Time> parse_rfc3339(std::string_view text, std::string* error) {
     Reader reader(text);
     DateAndClock shown = read_date_and_clock(reader, "Tt ");
     const nanoseconds fraction = read_fraction(reader);
     shown.time -= read_offset(reader);
     reader.end();
     const std::optional<Time> time = instant(reader, shown, fraction);
-    if (!time && fault) *fault = reader.fault();
+    if (!time && error) *error = reader.error();
     return time;
 }
 

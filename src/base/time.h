@@ -14,7 +14,7 @@ using Time = std::chrono::system_clock::time_point;
 
 Time now();
 // The moment at which a wait of that length ends; a wait too long for the clock has no end.
-std::chrono::steady_clock::time_point end_of_wait(std::chrono::nanoseconds wait);
+std::chrono::steady_clock::time_point deadline_after(std::chrono::nanoseconds wait);
 
 std::int64_t unix_seconds(Time time);  // whole seconds, rounded down
 Time from_unix_seconds(std::int64_t seconds);
@@ -29,11 +29,11 @@ std::string sql_time(Time time);
 std::string time_digits(Time time);
 
 // Reads an RFC 3339 date and time with Z or a numeric offset. On failure the result is nothing and
-// `fault`, when given, gets one of the messages that peers know:
+// `error`, when given, gets one of the messages that peers know:
 // - "premature end of input", "input contains invalid characters", "trailing input";
 // - "input is out of range": a month 13, a 30 February, a year that Time does not reach;
 // - "no possible date and time matching input": a second 60 where no leap second can be.
-std::optional<Time> parse_rfc3339(std::string_view text, std::string* fault = nullptr);
+std::optional<Time> parse_rfc3339(std::string_view text, std::string* error = nullptr);
 // Reads the form of sql_time() exactly.
 std::optional<Time> parse_sql_time(std::string_view text);
 

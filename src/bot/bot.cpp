@@ -11,7 +11,7 @@
 #include "base/thread.h"
 #include "bot/game_log.h"
 #include "bot/poller.h"
-#include "bot/synchronise.h"
+#include "bot/startup_sync.h"
 #include "plugins/all_plugins.h"
 
 namespace qv {
@@ -52,7 +52,7 @@ BotControls Bot::controls() {
         .stop = [this] { stop_.request_stop(); },
         .restart =
             [this] {
-                restart_is_wanted_ = true;
+                restart_requested_ = true;
                 stop_.request_stop();
             },
         .reload_settings =
@@ -77,8 +77,8 @@ void Bot::handle_events(EventHandler::Forward forward, const std::stop_token& st
     while (auto event = events_.pop()) {
         try {
             handler.handle(*std::move(event));
-        } catch (const std::exception& fault) {
-            log::error("Event handling failed", {{"error", fault.what()}});
+        } catch (const std::exception& error) {
+            log::error("Event handling failed", {{"error", error.what()}});
         }
     }
     log::info("Event handler stopped");

@@ -31,7 +31,7 @@ public:
     void run(EventHandler::Forward forward);
 
     // Whether run() returned because an administrator asked for a new start.
-    bool restart_is_wanted() const { return restart_is_wanted_; }
+    bool restart_requested() const { return restart_requested_; }
 
 private:
     BotControls controls();
@@ -48,7 +48,7 @@ private:
     Clients clients_;
     Queue<Event> events_;
     std::stop_source stop_;
-    std::atomic<bool> restart_is_wanted_ = false;
+    std::atomic<bool> restart_requested_ = false;
     const BotContext context_;
     PluginRegistry plugins_;
 };

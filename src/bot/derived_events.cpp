@@ -46,7 +46,7 @@ bool are_team_mates(const Event& event, const Clients& clients) {
 
 }  // namespace
 
-Event as_it_counts(Event event, const EventRegistry& events, const Clients& clients) {
+Event classify_team_event(Event event, const EventRegistry& events, const Clients& clients) {
     const auto row =
         std::ranges::find(team_events, events.get_key(event.event_type), &TeamEvent::key);
     if (row == team_events.end()) return event;

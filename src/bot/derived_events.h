@@ -12,7 +12,7 @@ namespace qv {
 // A kill or a hit as it counts: among team mates it is a team kill or a team hit instead, so that
 // nobody's statistics take it for the other, and who falls to his death has no killer. Every other
 // event comes back as it is.
-Event as_it_counts(Event event, const EventRegistry& events, const Clients& clients);
+Event classify_team_event(Event event, const EventRegistry& events, const Clients& clients);
 
 // What the event means besides: a flag taken, dropped, returned or captured.
 std::vector<Event> implied_by(const Event& event, const EventRegistry& events);

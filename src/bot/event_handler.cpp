@@ -39,16 +39,16 @@ EventHandler::EventHandler(const BotContext& bot, PluginRegistry& plugins, Forwa
 void EventHandler::handle(Event event) {
     std::vector<Event> derived;
     try {
-        event = as_it_counts(std::move(event), bot_.event_registry, bot_.clients);
+        event = classify_team_event(std::move(event), bot_.event_registry, bot_.clients);
         // The log names only the new map.
         if (auto* change = std::get_if<MapChange>(&event.data); change && !change->old_map) {
             change->old_map = bot_.game.get().map_name;
         }
         derived = take_note(event);
-    } catch (const std::exception& fault) {
+    } catch (const std::exception& error) {
         log::error(
             "Event handled only in part",
-            {{"event", bot_.event_registry.get_key(event.event_type)}, {"error", fault.what()}});
+            {{"event", bot_.event_registry.get_key(event.event_type)}, {"error", error.what()}});
     }
 
     plugins_.dispatch(event, bot_);
@@ -82,8 +82,8 @@ void EventHandler::player_connected(const std::string& cid) {
     PlayerInfo answer;
     try {
         answer = read_player_info(cid, bot_.rcon.send("dumpuser " + cid).text);
-    } catch (const std::exception& fault) {
-        log::error("Failed to dumpuser on connect", {{"cid", cid}, {"error", fault.what()}});
+    } catch (const std::exception& error) {
+        log::error("Failed to dumpuser on connect", {{"cid", cid}, {"error", error.what()}});
         return;
     }
     player_known(cid, answer);
@@ -127,8 +127,8 @@ void EventHandler::account_known(const std::string& cid, const std::string& acco
     seen.auth = account;
     try {
         bot_.storage.save_client_sighting(seen);
-    } catch (const std::exception& fault) {
-        log::error("Failed to save client auth", {{"error", fault.what()}});
+    } catch (const std::exception& error) {
+        log::error("Failed to save client auth", {{"error", error.what()}});
     }
 }
 

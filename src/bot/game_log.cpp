@@ -19,10 +19,10 @@ bool GameLog::open() {
         tailer_.emplace(path_, poll_interval_);
         tailer_->start();
         return true;
-    } catch (const std::exception& fault) {
+    } catch (const std::exception& error) {
         tailer_.reset();
         log::error("Cannot open game log — staying alive, will retry in 60s",
-                   {{"path", path_.string()}, {"error", fault.what()}});
+                   {{"path", path_.string()}, {"error", error.what()}});
         return false;
     }
 }
@@ -32,10 +32,10 @@ void GameLog::follow(const GameParser& parser, Queue<Event>& events, const std::
     while (!stop.stop_requested()) {
         try {
             follow_opened(parser, events, stop);
-        } catch (const std::exception& fault) {
+        } catch (const std::exception& error) {
             // The tailer keeps its place in the log, so nothing is missed meanwhile.
             log::warn("Log tailer stopped, retrying in 30s",
-                      {{"path", path_.string()}, {"error", fault.what()}});
+                      {{"path", path_.string()}, {"error", error.what()}});
             sleep_for(std::chrono::seconds(30), stop);
         }
     }

@@ -29,13 +29,13 @@ std::optional<Client> insert(Storage& storage, Client player, const IdentifyWord
     try {
         player.id = storage.save_client(player);
         return player;
-    } catch (const std::exception& fault) {
+    } catch (const std::exception& error) {
         try {
             if (auto stored = storage.get_client_by_guid(player.guid)) return stored;
         } catch (const std::exception&) {
             // The first failure says more.
         }
-        log::error(words.insert_failed, {{"guid", player.guid}, {"error", fault.what()}});
+        log::error(words.insert_failed, {{"guid", player.guid}, {"error", error.what()}});
         return std::nullopt;
     }
 }
@@ -47,8 +47,8 @@ std::optional<Client> find_or_insert(Storage& storage, const Client& seen,
     if (seen.guid.empty()) return std::nullopt;
     try {
         if (auto stored = storage.get_client_by_guid(seen.guid)) return stored;
-    } catch (const std::exception& fault) {
-        log::warn(words.lookup_failed, {{"guid", seen.guid}, {"error", fault.what()}});
+    } catch (const std::exception& error) {
+        log::warn(words.lookup_failed, {{"guid", seen.guid}, {"error", error.what()}});
         return std::nullopt;
     }
     return insert(storage, seen, words);
@@ -58,16 +58,16 @@ void save_what_was_seen(Storage& storage, const Client& player, const IdentifyWo
     if (!player.name.empty()) {
         try {
             storage.save_alias(player.id, player.name);
-        } catch (const std::exception& fault) {
-            log::error("Failed to save alias", {{"error", fault.what()}});
+        } catch (const std::exception& error) {
+            log::error("Failed to save alias", {{"error", error.what()}});
         }
     }
     try {
         Client seen = player;
         seen.last_visit.reset();  // written when he leaves
         storage.save_client_sighting(seen);
-    } catch (const std::exception& fault) {
-        log::error(words.save_failed, {{"error", fault.what()}});
+    } catch (const std::exception& error) {
+        log::error(words.save_failed, {{"error", error.what()}});
     }
 }
 
@@ -111,8 +111,8 @@ void player_left(const BotContext& bot, std::string_view cid) {
     visit.last_visit = now();
     try {
         bot.storage.save_client_sighting(visit);
-    } catch (const std::exception& fault) {
-        log::error("Failed to save last visit", {{"id", visit.id}, {"error", fault.what()}});
+    } catch (const std::exception& error) {
+        log::error("Failed to save last visit", {{"id", visit.id}, {"error", error.what()}});
     }
 }
 

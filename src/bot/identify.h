@@ -3,9 +3,9 @@
 #include <string_view>
 
 #include "core/bot_context.h"
-#include "core/client.h"
-#include "core/storage.h"
+#include "model/client.h"
 #include "parsers/urbanterror/replies.h"
+#include "storage/storage.h"
 
 namespace qv {
 

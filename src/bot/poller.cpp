@@ -8,7 +8,7 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "bot/identify.h"
-#include "bot/synchronise.h"
+#include "bot/startup_sync.h"
 
 namespace qv {
 namespace {
@@ -22,8 +22,8 @@ template <class Question>
 void ask(Question&& question) {
     try {
         question();
-    } catch (const std::exception& fault) {
-        log::debug("Poller: question failed", {{"error", fault.what()}});
+    } catch (const std::exception& error) {
+        log::debug("Poller: question failed", {{"error", error.what()}});
     }
 }
 

@@ -6,6 +6,7 @@
 #include "base/file.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "model/fleet.h"
 #include "record/toml.h"
 
 namespace qv {

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "model/fleet.h"
 #include "record/table.h"
 #include "record/value.h"
 
@@ -25,14 +26,12 @@ struct QuorvaneSection {
     std::string logfile;
     std::string log_level = "info";
 
-    static constexpr auto table() {
-        using S = QuorvaneSection;
-        return record::table("QuorvaneSection", record::field("bot_name", &S::bot_name),
-                             record::field("bot_prefix", &S::bot_prefix).defaulted(),
-                             record::field("database", &S::database).secret(),
-                             record::field("logfile", &S::logfile),
-                             record::field("log_level", &S::log_level).defaulted());
-    }
+    QV_RECORD(QuorvaneSection,
+              QV_FIELD(bot_name),
+              QV_FIELD(bot_prefix).defaulted(),
+              QV_FIELD(database).secret(),
+              QV_FIELD(logfile),
+              QV_FIELD(log_level).defaulted());
 };
 
 // [server]: the game server that the bot looks after.
@@ -46,17 +45,15 @@ struct ServerSection {
     std::optional<std::string> server_cfg_path;
     double delay = 0.33;  // seconds between two reads of the game log
 
-    static constexpr auto table() {
-        using S = ServerSection;
-        return record::table("ServerSection", record::field("public_ip", &S::public_ip),
-                             record::field("port", &S::port),
-                             record::field("rcon_ip", &S::rcon_ip).defaulted(),
-                             record::field("rcon_port", &S::rcon_port).defaulted(),
-                             record::field("rcon_password", &S::rcon_password).secret(),
-                             record::field("game_log", &S::game_log).defaulted(),
-                             record::field("server_cfg_path", &S::server_cfg_path).defaulted(),
-                             record::field("delay", &S::delay).defaulted());
-    }
+    QV_RECORD(ServerSection,
+              QV_FIELD(public_ip),
+              QV_FIELD(port),
+              QV_FIELD(rcon_ip).defaulted(),
+              QV_FIELD(rcon_port).defaulted(),
+              QV_FIELD(rcon_password).secret(),
+              QV_FIELD(game_log).defaulted(),
+              QV_FIELD(server_cfg_path).defaulted(),
+              QV_FIELD(delay).defaulted());
 };
 
 // [web]: the web interface and its API.
@@ -67,15 +64,12 @@ struct WebSection {
     std::optional<std::string> jwt_secret;      // absent: a random key at each start
     std::optional<std::string> admin_password;  // of the first account, when there is none yet
 
-    static constexpr auto table() {
-        using S = WebSection;
-        return record::table(
-            "WebSection", record::field("enabled", &S::enabled).defaulted(),
-            record::field("bind_address", &S::bind_address).defaulted(),
-            record::field("port", &S::port).defaulted(),
-            record::field("jwt_secret", &S::jwt_secret).defaulted().secret(),
-            record::field("admin_password", &S::admin_password).defaulted().secret());
-    }
+    QV_RECORD(WebSection,
+              QV_FIELD(enabled).defaulted(),
+              QV_FIELD(bind_address).defaulted(),
+              QV_FIELD(port).defaulted(),
+              QV_FIELD(jwt_secret).defaulted().secret(),
+              QV_FIELD(admin_password).defaulted().secret());
 };
 
 // [update]: the executable updates itself.
@@ -86,14 +80,12 @@ struct UpdateSection {
     std::uint64_t check_interval = 3600;  // seconds
     bool auto_restart = true;
 
-    static constexpr auto table() {
-        using S = UpdateSection;
-        return record::table("UpdateSection", record::field("enabled", &S::enabled).defaulted(),
-                             record::field("url", &S::url).defaulted(),
-                             record::field("channel", &S::channel).defaulted(),
-                             record::field("check_interval", &S::check_interval).defaulted(),
-                             record::field("auto_restart", &S::auto_restart).defaulted());
-    }
+    QV_RECORD(UpdateSection,
+              QV_FIELD(enabled).defaulted(),
+              QV_FIELD(url).defaulted(),
+              QV_FIELD(channel).defaulted(),
+              QV_FIELD(check_interval).defaulted(),
+              QV_FIELD(auto_restart).defaulted());
 };
 
 inline constexpr auto update_channels =
@@ -111,17 +103,16 @@ struct MasterSection {
     std::optional<std::string> quick_connect_token;
     std::optional<std::string> quick_connect_expiry;  // RFC 3339
 
-    static constexpr auto table() {
-        using S = MasterSection;
-        return record::table(
-            "MasterSection", record::field("bind_address", &S::bind_address).defaulted(),
-            record::field("port", &S::port).defaulted(), record::field("tls_cert", &S::tls_cert),
-            record::field("tls_key", &S::tls_key), record::field("ca_cert", &S::ca_cert),
-            record::field("ca_key", &S::ca_key).defaulted(),
-            record::field("quick_connect_enabled", &S::quick_connect_enabled).defaulted(),
-            record::field("quick_connect_token", &S::quick_connect_token).defaulted().secret(),
-            record::field("quick_connect_expiry", &S::quick_connect_expiry).defaulted());
-    }
+    QV_RECORD(MasterSection,
+              QV_FIELD(bind_address).defaulted(),
+              QV_FIELD(port).defaulted(),
+              QV_FIELD(tls_cert),
+              QV_FIELD(tls_key),
+              QV_FIELD(ca_cert),
+              QV_FIELD(ca_key).defaulted(),
+              QV_FIELD(quick_connect_enabled).defaulted(),
+              QV_FIELD(quick_connect_token).defaulted().secret(),
+              QV_FIELD(quick_connect_expiry).defaulted());
 };
 
 // [client]: a bot of a fleet.
@@ -134,15 +125,14 @@ struct ClientSection {
     std::uint64_t sync_interval = 30;       // seconds
     std::uint64_t heartbeat_interval = 15;  // seconds
 
-    static constexpr auto table() {
-        using S = ClientSection;
-        return record::table(
-            "ClientSection", record::field("master_url", &S::master_url),
-            record::field("server_name", &S::server_name), record::field("tls_cert", &S::tls_cert),
-            record::field("tls_key", &S::tls_key), record::field("ca_cert", &S::ca_cert),
-            record::field("sync_interval", &S::sync_interval).defaulted(),
-            record::field("heartbeat_interval", &S::heartbeat_interval).defaulted());
-    }
+    QV_RECORD(ClientSection,
+              QV_FIELD(master_url),
+              QV_FIELD(server_name),
+              QV_FIELD(tls_cert),
+              QV_FIELD(tls_key),
+              QV_FIELD(ca_cert),
+              QV_FIELD(sync_interval).defaulted(),
+              QV_FIELD(heartbeat_interval).defaulted());
 };
 
 // [hub]: looks after the bots and game servers of one machine.
@@ -159,19 +149,18 @@ struct HubSection {
     std::uint64_t heartbeat_interval = 30;      // seconds
     std::uint64_t host_refresh_interval = 300;  // seconds
 
-    static constexpr auto table() {
-        using S = HubSection;
-        return record::table(
-            "HubSection", record::field("master_url", &S::master_url),
-            record::field("hub_name", &S::hub_name), record::field("tls_cert", &S::tls_cert),
-            record::field("tls_key", &S::tls_key), record::field("ca_cert", &S::ca_cert),
-            record::field("clients_root", &S::clients_root).defaulted(),
-            record::field("urt_install_root", &S::urt_install_root).defaulted(),
-            record::field("qv_binary_path", &S::qv_binary_path).defaulted(),
-            record::field("systemd_unit_template", &S::systemd_unit_template).defaulted(),
-            record::field("heartbeat_interval", &S::heartbeat_interval).defaulted(),
-            record::field("host_refresh_interval", &S::host_refresh_interval).defaulted());
-    }
+    QV_RECORD(HubSection,
+              QV_FIELD(master_url),
+              QV_FIELD(hub_name),
+              QV_FIELD(tls_cert),
+              QV_FIELD(tls_key),
+              QV_FIELD(ca_cert),
+              QV_FIELD(clients_root).defaulted(),
+              QV_FIELD(urt_install_root).defaulted(),
+              QV_FIELD(qv_binary_path).defaulted(),
+              QV_FIELD(systemd_unit_template).defaulted(),
+              QV_FIELD(heartbeat_interval).defaulted(),
+              QV_FIELD(host_refresh_interval).defaulted());
 };
 
 // [map_repo]: where maps can be had, and what is installed.
@@ -183,15 +172,12 @@ struct MapRepoSection {
     std::uint32_t scan_interval_hours = 24;     // 0: never
     std::optional<std::string> download_dir;
 
-    static constexpr auto table() {
-        using S = MapRepoSection;
-        return record::table(
-            "MapRepoSection", record::field("enabled", &S::enabled).defaulted(),
-            record::field("sources", &S::sources).defaulted(),
-            record::field("refresh_interval_hours", &S::refresh_interval_hours).defaulted(),
-            record::field("scan_interval_hours", &S::scan_interval_hours).defaulted(),
-            record::field("download_dir", &S::download_dir).defaulted());
-    }
+    QV_RECORD(MapRepoSection,
+              QV_FIELD(enabled).defaulted(),
+              QV_FIELD(sources).defaulted(),
+              QV_FIELD(refresh_interval_hours).defaulted(),
+              QV_FIELD(scan_interval_hours).defaulted(),
+              QV_FIELD(download_dir).defaulted());
 };
 
 // [aibug]: public bug reports, and the assistant that works on them on a build host.
@@ -207,19 +193,16 @@ struct AiBugSection {
     std::string deploy_channel = "dev";
     std::uint64_t job_timeout_secs = 1800;
 
-    static constexpr auto table() {
-        using S = AiBugSection;
-        return record::table(
-            "AiBugSection", record::field("enabled", &S::enabled).defaulted(),
-            record::field("repo_dir", &S::repo_dir).defaulted(),
-            record::field("work_dir", &S::work_dir).defaulted(),
-            record::field("copilot_bin", &S::copilot_bin).defaulted(),
-            record::field("default_model", &S::default_model).defaulted(),
-            record::field("fallback_models", &S::fallback_models).defaulted(),
-            record::field("rate_limit_per_hour", &S::rate_limit_per_hour).defaulted(),
-            record::field("deploy_channel", &S::deploy_channel).defaulted(),
-            record::field("job_timeout_secs", &S::job_timeout_secs).defaulted());
-    }
+    QV_RECORD(AiBugSection,
+              QV_FIELD(enabled).defaulted(),
+              QV_FIELD(repo_dir).defaulted(),
+              QV_FIELD(work_dir).defaulted(),
+              QV_FIELD(copilot_bin).defaulted(),
+              QV_FIELD(default_model).defaulted(),
+              QV_FIELD(fallback_models).defaulted(),
+              QV_FIELD(rate_limit_per_hour).defaulted(),
+              QV_FIELD(deploy_channel).defaulted(),
+              QV_FIELD(job_timeout_secs).defaulted());
 };
 
 // One [[plugins]] entry. The first entry with a plugin's name is the one that counts.
@@ -229,13 +212,11 @@ struct PluginConfig {
     bool enabled = true;
     std::optional<Json> settings = {};  // an object, for the plugin to read; may hold passwords
 
-    static constexpr auto table() {
-        using S = PluginConfig;
-        return record::table("PluginConfig", record::field("name", &S::name),
-                             record::field("config_file", &S::config_file).defaulted(),
-                             record::field("enabled", &S::enabled).defaulted(),
-                             record::field("settings", &S::settings).defaulted().object().secret());
-    }
+    QV_RECORD(PluginConfig,
+              QV_FIELD(name),
+              QV_FIELD(config_file).defaulted(),
+              QV_FIELD(enabled).defaulted(),
+              QV_FIELD(settings).defaulted().object().secret());
 };
 
 enum class RunMode { Standalone, Master, Client, Hub };
@@ -272,19 +253,17 @@ struct QuorvaneConfig {
     // it changed the file. Throws Error.
     static bool migrate_update_enabled_default(const std::filesystem::path& path);
 
-    static constexpr auto table() {
-        using S = QuorvaneConfig;
-        return record::table("QuorvaneConfig", record::field("quorvane", &S::quorvane),
-                             record::field("server", &S::server),
-                             record::field("web", &S::web).defaulted(),
-                             record::field("update", &S::update).defaulted(),
-                             record::field("master", &S::master).defaulted(),
-                             record::field("client", &S::client).defaulted(),
-                             record::field("hub", &S::hub).defaulted(),
-                             record::field("map_repo", &S::map_repo).defaulted(),
-                             record::field("aibug", &S::aibug).defaulted(),
-                             record::field("plugins", &S::plugins).defaulted());
-    }
+    QV_RECORD(QuorvaneConfig,
+              QV_FIELD(quorvane),
+              QV_FIELD(server),
+              QV_FIELD(web).defaulted(),
+              QV_FIELD(update).defaulted(),
+              QV_FIELD(master).defaulted(),
+              QV_FIELD(client).defaulted(),
+              QV_FIELD(hub).defaulted(),
+              QV_FIELD(map_repo).defaulted(),
+              QV_FIELD(aibug).defaulted(),
+              QV_FIELD(plugins).defaulted());
 };
 
 // The one way to change the configuration file. `change` gets the file's tables as one object and

@@ -27,9 +27,9 @@ Descriptor lock_folder(const std::filesystem::path& folder) {
 }  // namespace
 
 bool rewrite_config(const std::filesystem::path& path, const std::function<void(Json&)>& change) {
-    std::error_code fault;
-    const std::filesystem::path file = std::filesystem::canonical(path, fault);
-    if (fault) throw Error(system_error_text(fault.value()));
+    std::error_code error;
+    const std::filesystem::path file = std::filesystem::canonical(path, error);
+    if (error) throw Error(system_error_text(error.value()));
 
     const Descriptor lock = lock_folder(file.parent_path());
     Json document = parse_toml_document(read_file(file));

@@ -10,8 +10,8 @@
 #include "core/event.h"
 #include "core/game.h"
 #include "core/game_parser.h"
-#include "core/storage.h"
 #include "rcon/rcon_client.h"
+#include "storage/storage.h"
 
 namespace qv {
 

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "core/client.h"
+#include "model/client.h"
 
 namespace qv {
 

@@ -104,13 +104,13 @@ bool LogTailer::read_more() {
     const std::size_t kept = buffer_.size();
     buffer_.resize(kept + chunk_size);
     const ssize_t size = ::pread(file_.get(), buffer_.data() + kept, chunk_size, position_);
-    const int fault = errno;
+    const int error = errno;
     buffer_.resize(kept + (size > 0 ? size : 0));
     if (size > 0) position_ += size;
     const bool failed_before = std::exchange(is_failing_, size < 0);
     if (is_failing_) {
         if (!failed_before) {
-            log::warn("Error reading log file — will retry", {{"error", system_error_text(fault)}});
+            log::warn("Error reading log file — will retry", {{"error", system_error_text(error)}});
         }
         renew_descriptor();
     }

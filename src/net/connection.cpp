@@ -86,15 +86,15 @@ public:
         }
     }
 
-    void close() override {
+    void shut_down() override {
         std::lock_guard lock(mutex_);
-        hang_up();
+        close_socket();
     }
 
 private:
     TcpSocket& socket() { return beast::get_lowest_layer(stream_); }
 
-    void hang_up() {
+    void close_socket() {
         closed_ = true;
         beast::error_code ignored;
         socket().close(ignored);
@@ -102,8 +102,8 @@ private:
 
     template <class Next>
     auto then(Next next) {
-        return [self = this->shared_from_this(), next](beast::error_code fault, std::size_t = 0) {
-            ((*self).*next)(fault);
+        return [self = this->shared_from_this(), next](beast::error_code error, std::size_t = 0) {
+            ((*self).*next)(error);
         };
     }
 
@@ -113,10 +113,10 @@ private:
                                 then(&HttpConnection::on_handshake));
     }
 
-    void on_handshake(beast::error_code fault) {
-        if (fault) {
-            log::warn("TLS handshake failed", {{"peer", peer_text()}, {"error", fault.message()}});
-            return hang_up();
+    void on_handshake(beast::error_code error) {
+        if (error) {
+            log::warn("TLS handshake failed", {{"peer", peer_text()}, {"error", error.message()}});
+            return close_socket();
         }
         certificate_ = peer_fingerprint(stream_.native_handle());
         read_head();
@@ -130,12 +130,12 @@ private:
         http::async_read_header(stream_, buffer_, *parser_, then(&HttpConnection::on_head));
     }
 
-    void on_head(beast::error_code fault) {
+    void on_head(beast::error_code error) {
         // Nobody knows where a body in another encoding ends: its rest would pass for a request.
         const bool has_end =
             parser_->chunked() || !parser_->get().count(http::field::transfer_encoding);
-        if (!fault && !has_end) fault = http::error::bad_transfer_encoding;
-        if (fault) return on_fault(fault);
+        if (!error && !has_end) error = http::error::bad_transfer_encoding;
+        if (error) return on_fault(error);
         if (parser_->is_done()) return handle();
         this->must_end_within(service_.options.transfer);
         if (!beast::iequals(parser_->get()[http::field::expect], "100-continue")) {
@@ -145,35 +145,35 @@ private:
         asio::async_write(stream_, asio::buffer(go_on), then(&HttpConnection::read_body));
     }
 
-    void read_body(beast::error_code fault) {
-        if (fault) return hang_up();
+    void read_body(beast::error_code error) {
+        if (error) return close_socket();
         http::async_read(stream_, buffer_, *parser_, then(&HttpConnection::on_body));
     }
 
-    void on_body(beast::error_code fault) {
-        if (fault) return on_fault(fault);
+    void on_body(beast::error_code error) {
+        if (error) return on_fault(error);
         handle();
     }
 
-    void on_fault(beast::error_code fault) {
-        if (fault == http::error::body_limit) {
+    void on_fault(beast::error_code error) {
+        if (error == http::error::body_limit) {
             // The handler refuses it: whoever has no right here learns that first.
             unread_ = true;
             return handle();
         }
         const bool malformed =
-            fault.category() == make_error_code(http::error::bad_method).category() &&
-            fault != http::error::end_of_stream && fault != http::error::partial_message;
-        if (!malformed) return hang_up();
+            error.category() == make_error_code(http::error::bad_method).category() &&
+            error != http::error::end_of_stream && error != http::error::partial_message;
+        if (!malformed) return close_socket();
         unread_ = true;
-        answer(fault == http::error::header_limit
+        answer(error == http::error::header_limit
                    ? Response::text(431, "Request header is too large")
-                   : Response::text(400, "Malformed request: " + fault.message()));
+                   : Response::text(400, "Malformed request: " + error.message()));
     }
 
     void handle() {
         if (closed_) return;
-        this->may_take_its_time();
+        this->clear_deadline();
         request_ = to_request(parser_->get());
         request_.body_too_large = unread_;
         request_.peer_address = peer_.address().to_string();
@@ -190,10 +190,10 @@ private:
     Response run_handler() {
         try {
             return service_.handler(request_);
-        } catch (const std::exception& fault) {
+        } catch (const std::exception& error) {
             log::error(
                 "Request failed",
-                {{"method", request_.method}, {"path", request_.path}, {"error", fault.what()}});
+                {{"method", request_.method}, {"path", request_.path}, {"error", error.what()}});
             return Response::text(500, "Internal server error");
         }
     }
@@ -207,7 +207,7 @@ private:
         if (response.websocket) response = Response::text(400, "Expected a websocket upgrade");
         last_ = unread_ || !parser_->get().keep_alive();
         own_body_ = std::move(response.body);
-        body_ = response.lasting_body.empty() ? own_body_ : response.lasting_body;
+        body_ = response.static_body.empty() ? own_body_ : response.static_body;
         head_ = head_of(response, body_.size(), parser_->get(), last_);
         if (parser_->get().method() == http::verb::head) body_ = {};
         this->must_end_within(service_.options.transfer);
@@ -219,16 +219,16 @@ private:
         beast::buffers_suffix rest(
             std::array{asio::buffer(std::as_const(head_)), asio::buffer(body_)});
         if constexpr (!encrypted) {
-            beast::error_code fault;
-            rest.consume(stream_.write_some(rest, fault));
-            if (fault && fault != asio::error::would_block) return hang_up();
+            beast::error_code error;
+            rest.consume(stream_.write_some(rest, error));
+            if (error && error != asio::error::would_block) return close_socket();
             if (beast::buffer_bytes(rest) == 0) return on_answered({});
         }
         asio::async_write(stream_, rest, then(&HttpConnection::on_answered));
     }
 
-    void on_answered(beast::error_code fault) {
-        if (fault) return hang_up();
+    void on_answered(beast::error_code error) {
+        if (error) return close_socket();
         own_body_ = {};
         last_ ? say_goodbye() : read_head();
     }
@@ -261,8 +261,8 @@ private:
         drain({});
     }
 
-    void drain(beast::error_code fault) {
-        if (fault) return hang_up();
+    void drain(beast::error_code error) {
+        if (error) return close_socket();
         buffer_.clear();
         socket().async_read_some(buffer_.prepare(drained_at_once), then(&HttpConnection::drain));
     }
@@ -296,11 +296,11 @@ private:
 }  // namespace
 
 void serve(TcpSocket socket, Service& service, const std::shared_ptr<Loop>& loop) {
-    beast::error_code fault;
-    const tcp::endpoint peer = socket.remote_endpoint(fault);
-    if (fault) return;  // gone again
-    socket.set_option(tcp::no_delay(true), fault);
-    socket.non_blocking(true, fault);
+    beast::error_code error;
+    const tcp::endpoint peer = socket.remote_endpoint(error);
+    if (error) return;  // gone again
+    socket.set_option(tcp::no_delay(true), error);
+    socket.non_blocking(true, error);
     if (service.tls) {
         std::make_shared<HttpConnection<TlsStream>>(std::move(socket), service, loop, *service.tls)
             ->start(peer);

@@ -44,7 +44,7 @@ public:
     // Does nothing when the connection is closed.
     virtual void send(std::shared_ptr<const std::string> text) = 0;
     // Closes the connection; what is queued may be lost.
-    virtual void hang_up() = 0;
+    virtual void close() = 0;
     virtual bool is_open() const = 0;
 };
 
@@ -53,7 +53,7 @@ struct Response {
     std::string content_type;
     std::string body;
     std::vector<Header> headers = {};
-    std::string_view lasting_body = {};  // in place of `body`: lives as long as the process
+    std::string_view static_body = {};  // in place of `body`: lives as long as the process
 
     // In place of an answer: the connection becomes a websocket, and this gets it once it is open.
     std::function<void(std::shared_ptr<WebSocket>)> websocket = {};

@@ -133,8 +133,8 @@ HttpServer::Running::~Running() {
 }
 
 void HttpServer::Running::wait_for_connections() {
-    acceptor->async_wait(tcp::acceptor::wait_read, [this](boost::system::error_code fault) {
-        if (!fault) accept_waiting();
+    acceptor->async_wait(tcp::acceptor::wait_read, [this](boost::system::error_code error) {
+        if (!error) accept_waiting();
     });
 }
 
@@ -160,8 +160,8 @@ void HttpServer::Running::accept_waiting() {
 
 void HttpServer::Running::pause() {
     retry->expires_after(std::chrono::milliseconds(200));
-    retry->async_wait([this](boost::system::error_code fault) {
-        if (!fault) accept_waiting();
+    retry->async_wait([this](boost::system::error_code error) {
+        if (!error) accept_waiting();
     });
 }
 

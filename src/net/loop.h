@@ -28,7 +28,7 @@ class Connection {
 public:
     virtual ~Connection() = default;
     // On the loop's thread.
-    virtual void close() = 0;
+    virtual void shut_down() = 0;
 
     bool is_overdue() const { return Clock::now().time_since_epoch() > deadline_.load(); }
 
@@ -38,7 +38,7 @@ protected:
     void must_end_within(std::chrono::seconds time) {
         deadline_ = Clock::now().time_since_epoch() + time;
     }
-    void may_take_its_time() { deadline_ = Clock::duration::max(); }
+    void clear_deadline() { deadline_ = Clock::duration::max(); }
 
 private:
     std::atomic<Clock::duration> deadline_ = Clock::duration::max();
@@ -78,7 +78,7 @@ private:
                 if (held && condition(*held)) chosen.push_back(std::move(held));
             }
         }
-        for (const auto& connection : chosen) connection->close();
+        for (const auto& connection : chosen) connection->shut_down();
     }
 
     std::mutex mutex_;

@@ -13,19 +13,19 @@ bool is_json(std::string_view content_type) {
 
 }  // namespace
 
-std::string_view json_body_of(const Request& request) {
+std::string_view checked_json_body(const Request& request) {
     if (!is_json(request.header("content-type"))) {
-        throw Refusal(415, "Expected request with `Content-Type: application/json`");
+        throw RequestError(415, "Expected request with `Content-Type: application/json`");
     }
-    if (request.body_too_large) throw Refusal(413, "Request body is too large");
+    if (request.body_too_large) throw RequestError(413, "Request body is too large");
     return request.body;
 }
 
-Refusal unreadable_body(const record::ReadError& fault) {
-    return fault.fault() == record::ReadError::Fault::Syntax
-               ? Refusal(400, "Failed to parse the request body as JSON: {}", fault.what())
-               : Refusal(422, "Failed to deserialize the JSON body into the target type: {}",
-                         fault.what());
+RequestError body_error(const record::ReadError& error) {
+    return error.kind() == record::ReadError::Kind::Syntax
+               ? RequestError(400, "Failed to parse the request body as JSON: {}", error.what())
+               : RequestError(422, "Failed to deserialize the JSON body into the target type: {}",
+                              error.what());
 }
 
 }  // namespace qv::net

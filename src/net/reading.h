@@ -10,30 +10,30 @@
 namespace qv::net {
 
 // The request's body once it is known to be JSON of a size that the server takes; else throws
-// Refusal.
-std::string_view json_body_of(const Request& request);
+// RequestError.
+std::string_view checked_json_body(const Request& request);
 
 // The answer to a body that did not read.
-Refusal unreadable_body(const record::ReadError& fault);
+RequestError body_error(const record::ReadError& error);
 
-// The body as a record, or as Json for one that is looked into by key. Throws Refusal.
+// The body as a record, or as Json for one that is looked into by key. Throws RequestError.
 template <class T>
 T read_body(const Request& request) {
-    const std::string_view text = json_body_of(request);
+    const std::string_view text = checked_json_body(request);
     try {
         return record::from_body<T>(text);
-    } catch (const record::ReadError& fault) {
-        throw unreadable_body(fault);
+    } catch (const record::ReadError& error) {
+        throw body_error(error);
     }
 }
 
-// The query string as a record. Throws Refusal.
+// The query string as a record. Throws RequestError.
 template <class T>
 T read_query(const Request& request) {
     try {
         return record::from_query<T>(request.query);
-    } catch (const record::ReadError& fault) {
-        throw Refusal(400, "Failed to deserialize query string: {}", fault.what());
+    } catch (const record::ReadError& error) {
+        throw RequestError(400, "Failed to deserialize query string: {}", error.what());
     }
 }
 

@@ -24,15 +24,15 @@ std::string PathValues::text(std::string_view name) const {
     const auto value =
         std::ranges::find(values_, name, [](const auto& each) { return each.first; });
     if (value == values_.end()) throw Error("the route has no parameter {}", name);
-    std::string decoded = percent_decoded(value->second);
-    if (!is_utf8(decoded)) throw Refusal(400, "Invalid URL: `{}` is no UTF-8 text", name);
+    std::string decoded = percent_decode(value->second);
+    if (!is_utf8(decoded)) throw RequestError(400, "Invalid URL: `{}` is no UTF-8 text", name);
     return decoded;
 }
 
 std::int64_t PathValues::integer(std::string_view name) const {
     const std::string digits = text(name);
     const auto number = parse_number<std::int64_t>(digits);
-    if (!number) throw Refusal(400, "Invalid URL: `{}` is no whole number: {}", name, digits);
+    if (!number) throw RequestError(400, "Invalid URL: `{}` is no whole number: {}", name, digits);
     return *number;
 }
 

@@ -12,11 +12,11 @@
 namespace qv::net {
 
 // A request that cannot be taken as it is. Its message is the answer, as plain text.
-class Refusal : public Error {
+class RequestError : public Error {
 public:
     template <class... Args>
-    explicit Refusal(int answer_status, fmt::format_string<Args...> text, Args&&... args)
-        : Error(fmt::format(text, std::forward<Args>(args)...)), status(answer_status) {}
+    explicit RequestError(int http_status, fmt::format_string<Args...> text, Args&&... args)
+        : Error(fmt::format(text, std::forward<Args>(args)...)), status(http_status) {}
 
     int status;
 };
@@ -28,7 +28,7 @@ public:
         values_.push_back({name, encoded});
     }
 
-    // Throw Refusal 400 "Invalid URL: …" when the value is no text or no number.
+    // Throw RequestError 400 "Invalid URL: …" when the value is no text or no number.
     std::string text(std::string_view name) const;
     std::int64_t integer(std::string_view name) const;
 

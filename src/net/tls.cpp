@@ -13,9 +13,9 @@
 namespace qv::net {
 namespace {
 
-using Certificate = std::unique_ptr<X509, Freed<X509_free>>;
-using Key = std::unique_ptr<EVP_PKEY, Freed<EVP_PKEY_free>>;
-using Memory = std::unique_ptr<BIO, Freed<BIO_vfree>>;
+using Certificate = std::unique_ptr<X509, Deleter<X509_free>>;
+using Key = std::unique_ptr<EVP_PKEY, Deleter<EVP_PKEY_free>>;
+using Memory = std::unique_ptr<BIO, Deleter<BIO_vfree>>;
 
 // The library keeps its errors in a queue of the thread: the newest says most.
 void check(bool success) {

@@ -22,13 +22,13 @@ std::string cert_fingerprint(std::string_view der);
 
 // Gives an object of the library back with the library's own function.
 template <auto Free>
-struct Freed {
+struct Deleter {
     template <class T>
     void operator()(T* object) const {
         Free(object);
     }
 };
-using TlsContext = std::unique_ptr<SSL_CTX, Freed<SSL_CTX_free>>;
+using TlsContext = std::unique_ptr<SSL_CTX, Deleter<SSL_CTX_free>>;
 
 // For a server that admits only callers with a certificate from one of the authorities. Throws
 // Error.

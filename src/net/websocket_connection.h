@@ -38,8 +38,8 @@ public:
         stream_.read_message_max(received_limit);
         stream_.auto_fragment(false);
         stream_.async_accept(request, [self = this->shared_from_this(),
-                                       opened = std::move(opened)](beast::error_code fault) {
-            if (fault || !self->open_) return self->close();
+                                       opened = std::move(opened)](beast::error_code error) {
+            if (error || !self->open_) return self->shut_down();
             opened();
             self->read();
         });
@@ -50,20 +50,20 @@ public:
         if (!open_) return;
         waiting_bytes_ += text->size();
         waiting_.push_back(std::move(text));
-        if (waiting_bytes_ > waiting_limit) return hang_up();
+        if (waiting_bytes_ > waiting_limit) return close();
         if (waiting_.size() > 1) return;  // the writing that goes on takes it along
         asio::post(loop_->context, [self = this->shared_from_this()] { self->write(); });
     }
 
-    void hang_up() override {
+    void close() override {
         if (open_.exchange(false)) {
-            asio::post(loop_->context, [self = this->shared_from_this()] { self->close(); });
+            asio::post(loop_->context, [self = this->shared_from_this()] { self->shut_down(); });
         }
     }
 
     bool is_open() const override { return open_; }
 
-    void close() override {
+    void shut_down() override {
         {
             std::lock_guard lock(mutex_);
             open_ = false;
@@ -82,8 +82,8 @@ private:
 
     void read() {
         stream_.async_read(buffer_,
-                           [self = this->shared_from_this()](beast::error_code fault, std::size_t) {
-                               if (fault) return self->close();
+                           [self = this->shared_from_this()](beast::error_code error, std::size_t) {
+                               if (error) return self->shut_down();
                                self->buffer_.clear();
                                self->read();
                            });
@@ -98,8 +98,8 @@ private:
         }
         stream_.text(true);
         stream_.async_write(asio::buffer(*text), [self = this->shared_from_this(), text](
-                                                     beast::error_code fault, std::size_t) {
-            if (fault) return self->close();
+                                                     beast::error_code error, std::size_t) {
+            if (error) return self->shut_down();
             if (self->written(text->size())) self->write();
         });
     }

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "plugins/built_in_plugin.h"
+#include "plugins/support/built_in_plugin.h"
 
 namespace qv {
 

@@ -19,23 +19,21 @@ struct SettingField {
     std::optional<std::vector<std::string>> options;
     std::optional<double> step;
 
-    static constexpr auto table() {
-        using record::field;
-        return record::table(
-            "SettingField", field("key", &SettingField::key), field("label", &SettingField::label),
-            field("description", &SettingField::description), field("type", &SettingField::type),
-            field("default", &SettingField::default_value),
-            field("options", &SettingField::options).omit_absent(),
-            field("step", &SettingField::step).omit_absent());
-    }
+    QV_RECORD(SettingField,
+              QV_FIELD(key),
+              QV_FIELD(label),
+              QV_FIELD(description),
+              QV_FIELD(type),
+              record::field("default", &Self::default_value),
+              QV_FIELD(options).omit_absent(),
+              QV_FIELD(step).omit_absent());
 };
 
 struct PluginSchema {
     std::vector<SettingField> fields;
 
-    static constexpr auto table() {
-        return record::table("PluginSchema", record::field("fields", &PluginSchema::fields));
-    }
+    QV_RECORD(PluginSchema,
+              QV_FIELD(fields));
 };
 
 struct PluginCatalogEntry {
@@ -44,13 +42,11 @@ struct PluginCatalogEntry {
     std::string description;
     PluginSchema schema;
 
-    static constexpr auto table() {
-        using record::field;
-        return record::table("PluginCatalogEntry", field("name", &PluginCatalogEntry::name),
-                             field("label", &PluginCatalogEntry::label),
-                             field("description", &PluginCatalogEntry::description),
-                             field("schema", &PluginCatalogEntry::schema));
-    }
+    QV_RECORD(PluginCatalogEntry,
+              QV_FIELD(name),
+              QV_FIELD(label),
+              QV_FIELD(description),
+              QV_FIELD(schema));
 };
 
 // Every plugin with its settings, in the order in which they run; the same at each call.

@@ -21,9 +21,9 @@ void load(Plugin& plugin, const PluginConfig* entry) {
     const Json* settings = entry && entry->settings ? &*entry->settings : nullptr;
     try {
         plugin.on_load_config(settings);
-    } catch (const std::exception& fault) {
+    } catch (const std::exception& error) {
         log::warn("Failed to load config",
-                  {{"plugin", plugin.info().name}, {"error", fault.what()}});
+                  {{"plugin", plugin.info().name}, {"error", error.what()}});
     }
 }
 
@@ -84,8 +84,8 @@ void PluginRegistry::dispatch(const Event& event, const BotContext& bot) {
         const std::string& name = plugin->info().name;
         try {
             plugin->on_event(masked && name != "login" ? *masked : event, bot);
-        } catch (const std::exception& fault) {
-            log::warn("Error handling event", {{"plugin", name}, {"error", fault.what()}});
+        } catch (const std::exception& error) {
+            log::warn("Error handling event", {{"plugin", name}, {"error", error.what()}});
         }
     }
 }

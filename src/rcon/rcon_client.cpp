@@ -100,11 +100,11 @@ SocketAddress resolve_host_port(std::string_view host, std::uint16_t port) {
     hints.ai_socktype = SOCK_DGRAM;
     hints.ai_flags = AI_NUMERICSERV;
     addrinfo* found = nullptr;
-    const int fault =
+    const int error =
         ::getaddrinfo(std::string(host).c_str(), std::to_string(port).c_str(), &hints, &found);
-    if (fault != 0) {
+    if (error != 0) {
         throw Error("Failed to resolve address '{}': {}", asked,
-                    fault == EAI_SYSTEM ? system_error_text(errno) : ::gai_strerror(fault));
+                    error == EAI_SYSTEM ? system_error_text(errno) : ::gai_strerror(error));
     }
     const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> addresses(found, ::freeaddrinfo);
     if (!addresses) throw Error("DNS lookup for '{}' returned no addresses", asked);
@@ -138,8 +138,8 @@ RconReply RconClient::send(std::string_view command) const {
             reply.answered = true;
             reply.text += without_header(*datagram);
         }
-    } catch (const Error& fault) {
-        log::error("RCON recv error", {{"error", fault.what()}});
+    } catch (const Error& error) {
+        log::error("RCON recv error", {{"error", error.what()}});
         if (!reply.answered) throw;
     }
     if (!reply.answered) {

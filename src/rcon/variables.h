@@ -18,4 +18,7 @@ bool holds_secret(std::string_view variable);
 // The console command as logs may show it: what follows the name of such a variable is hidden.
 std::string without_secrets(std::string_view command);
 
+// The value in the reply to a variable's name; the whole reply when it has another form.
+std::string parse_cvar_response(std::string_view reply);
+
 }  // namespace qv

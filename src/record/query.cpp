@@ -10,12 +10,12 @@ namespace qv::record::detail {
 namespace {
 
 [[noreturn]] void refuse(std::string reason) {
-    throw ReadError(ReadError::Fault::Fit, "", std::move(reason));
+    throw ReadError(ReadError::Kind::Data, "", std::move(reason));
 }
 
 // Forms write "+" for a blank.
 std::string decoded(std::string_view text) {
-    return repair_utf8(percent_decoded(replace_all(text, "+", " ")));
+    return repair_utf8(percent_decode(replace_all(text, "+", " ")));
 }
 
 void read_integer(const Shape& shape, std::string_view text, void* target) {

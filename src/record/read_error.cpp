@@ -14,10 +14,10 @@ std::string whole_message(const std::string& path, const std::string& reason, st
 
 }  // namespace
 
-ReadError::ReadError(Fault fault, const std::string& path, std::string reason, std::size_t line,
+ReadError::ReadError(Kind kind, const std::string& path, std::string reason, std::size_t line,
                      std::size_t column)
     : Error(whole_message(path, reason, line, column)),
-      fault_(fault),
+      kind_(kind),
       reason_(std::move(reason)),
       line_(line),
       column_(column) {}

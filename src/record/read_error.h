@@ -13,22 +13,22 @@ namespace qv::record {
 // message: "players[2].guid: missing field `guid` at line 1 column 60".
 class ReadError : public Error {
 public:
-    enum class Fault {
+    enum class Kind {
         Syntax,  // it is no well-formed text at all; an HTTP request gets status 400
-        Fit,     // it is well-formed, but not this record; status 422
+        Data,    // it is well-formed, but not this record; status 422
     };
 
     // Line 0 means that there is no position to tell, as for a value that was never a text.
-    ReadError(Fault fault, const std::string& path, std::string reason, std::size_t line = 0,
+    ReadError(Kind kind, const std::string& path, std::string reason, std::size_t line = 0,
               std::size_t column = 0);
 
-    Fault fault() const { return fault_; }
+    Kind kind() const { return kind_; }
     const std::string& reason() const { return reason_; }  // without path and position
     std::size_t line() const { return line_; }             // from 1
     std::size_t column() const { return column_; }         // in bytes
 
 private:
-    Fault fault_;
+    Kind kind_;
     std::string reason_;
     std::size_t line_;
     std::size_t column_;

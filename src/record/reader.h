@@ -8,7 +8,7 @@
 #include <string_view>
 
 #include "base/time.h"
-#include "record/held.h"
+#include "record/buffered.h"
 #include "record/plain.h"
 
 namespace qv::record {
@@ -116,9 +116,9 @@ private:
                 return;
             case Form::Time: {
                 if (found.kind != Kind::Text) break;
-                std::string fault;
-                const auto time = parse_rfc3339(found.text, &fault);
-                if (!time) in_.unfit(fault);
+                std::string error;
+                const auto time = parse_rfc3339(found.text, &error);
+                if (!time) in_.unfit(error);
                 *static_cast<Time*>(target) = *time;
                 return;
             }
@@ -302,13 +302,13 @@ private:
         }
     }
 
-    // A fault in content that came before its tag is told where the tag stands.
+    // A error in content that came before its tag is told where the tag stands.
     void read_early(const UnionKind& kind, const Held& content, void* it) {
         try {
             HeldInput held(content);
             Reader<HeldInput>(held).read_content(kind, it);
-        } catch (const ReadError& fault) {
-            in_.unfit(fault.reason());
+        } catch (const ReadError& error) {
+            in_.unfit(error.reason());
         }
     }
 

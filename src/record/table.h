@@ -14,12 +14,10 @@
 //         std::string  alias;
 //         std::optional<Time> last_used;
 //
-//         static constexpr auto table() {
-//             return record::table("Alias",
-//                                  record::field("id", &Alias::id).defaulted(),
-//                                  record::field("alias", &Alias::alias),
-//                                  record::field("last_used", &Alias::last_used));
-//         }
+//         QV_RECORD(Alias,
+//                   QV_FIELD(id).defaulted(),
+//                   QV_FIELD(alias),
+//                   QV_FIELD(last_used));
 //     };
 //
 // The readers and writers of this room (JSON text, generic values, TOML, query strings, log text)
@@ -31,21 +29,21 @@ namespace qv::record {
 // Values of different types in a row. Does what records need of std::tuple, which takes the
 // compiler a second for every file that sees the records of this system.
 template <std::size_t, class F>
-struct Place {
+struct Leaf {
     F value;
 };
 template <class Order, class... F>
-struct Places;
+struct Leaves;
 template <std::size_t... I, class... F>
-struct Places<std::index_sequence<I...>, F...> : Place<I, F>... {
+struct Leaves<std::index_sequence<I...>, F...> : Leaf<I, F>... {
     // Calls the function once, with all values.
     template <class Use>
     constexpr decltype(auto) apply(Use&& use) const {
-        return use(static_cast<const Place<I, F>&>(*this).value...);
+        return use(static_cast<const Leaf<I, F>&>(*this).value...);
     }
 };
 template <class... F>
-using FieldList = Places<std::index_sequence_for<F...>, F...>;
+using FieldList = Leaves<std::index_sequence_for<F...>, F...>;
 
 template <class... F>
 constexpr FieldList<F...> field_list(F... values) {
@@ -174,3 +172,14 @@ constexpr std::optional<E> from_word(std::string_view text) {
 }
 
 }  // namespace qv::record
+
+// Declares the field table of the enclosing struct. The table must be the struct's last member.
+#define QV_RECORD(Type, ...)                            \
+    static constexpr auto table() {                     \
+        using Self = Type;                              \
+        return ::qv::record::table(#Type, __VA_ARGS__); \
+    }                                                   \
+    static_assert(true)
+
+// A field whose key is the member's name. For another key, write record::field("key", &Self::name).
+#define QV_FIELD(name) ::qv::record::field(#name, &Self::name)

@@ -388,18 +388,18 @@ void TextInput::no_value() {
 }
 
 void TextInput::syntax(std::string reason, std::size_t read) const {
-    fail(ReadError::Fault::Syntax, std::move(reason), read);
+    fail(ReadError::Kind::Syntax, std::move(reason), read);
 }
 
 void TextInput::unfit(std::string reason) const {
-    fail(ReadError::Fault::Fit, std::move(reason), read_);
+    fail(ReadError::Kind::Data, std::move(reason), read_);
 }
 
-void TextInput::fail(ReadError::Fault fault, std::string reason, std::size_t read) const {
+void TextInput::fail(ReadError::Kind kind, std::string reason, std::size_t read) const {
     const std::string_view before = text_.substr(0, read);
     const auto lines = static_cast<std::size_t>(std::ranges::count(before, '\n'));
     const std::size_t line_start = before.rfind('\n') + 1;  // 0 on the first line
-    throw ReadError(fault, tells_path ? path_text(trail) : "", std::move(reason), lines + 1,
+    throw ReadError(kind, tells_path ? path_text(trail) : "", std::move(reason), lines + 1,
                     read - line_start);
 }
 

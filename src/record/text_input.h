@@ -4,13 +4,13 @@
 #include <string>
 #include <string_view>
 
-#include "record/held.h"
+#include "record/buffered.h"
 
 namespace qv::record {
 
 // Reads JSON text for the Reader, in one pass and strictly.
 //
-// Positions in messages count the bytes that were read: a fault in the text is told at the faulty
+// Positions in messages count the bytes that were read: a error in the text is told at the faulty
 // byte, a value that does not fit at its last byte, a list or an object that does not fit just
 // before its bracket.
 class TextInput {
@@ -64,7 +64,7 @@ private:
     bool close();
 
     [[noreturn]] void syntax(std::string reason, std::size_t read) const;
-    [[noreturn]] void fail(ReadError::Fault fault, std::string reason, std::size_t read) const;
+    [[noreturn]] void fail(ReadError::Kind kind, std::string reason, std::size_t read) const;
 
     std::string_view text_;
     std::size_t read_ = 0;

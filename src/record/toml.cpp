@@ -10,12 +10,12 @@ namespace qv::record {
 toml::table parse_toml(std::string_view text) {
     try {
         return toml::parse(text);
-    } catch (const toml::parse_error& fault) {
+    } catch (const toml::parse_error& error) {
         // The one description that quotes more than a character: it may be a password.
-        const bool quotes = fault.description().ends_with("is not representable in 64 bits");
-        const auto& at = fault.source().begin;
-        throw ReadError(ReadError::Fault::Syntax, "",
-                        std::string(quotes ? "integer out of range" : fault.description()), at.line,
+        const bool quotes = error.description().ends_with("is not representable in 64 bits");
+        const auto& at = error.source().begin;
+        throw ReadError(ReadError::Kind::Syntax, "",
+                        std::string(quotes ? "integer out of range" : error.description()), at.line,
                         at.column);
     }
 }

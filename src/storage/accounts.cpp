@@ -1,3 +1,4 @@
+#include "model/accounts.h"
 #include "storage/records.h"
 #include "storage/sql_storage.h"
 

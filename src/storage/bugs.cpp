@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 
+#include "model/bugs.h"
 #include "storage/records.h"
 #include "storage/sql_storage.h"
 

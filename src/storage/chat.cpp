@@ -1,3 +1,4 @@
+#include "model/chat.h"
 #include "storage/records.h"
 #include "storage/sql_storage.h"
 

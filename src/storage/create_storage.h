@@ -3,7 +3,7 @@
 #include <memory>
 #include <string_view>
 
-#include "core/storage.h"
+#include "storage/storage.h"
 
 namespace qv {
 

@@ -35,8 +35,8 @@ DsnComponents parse_mysql(std::string_view text) {
     std::string_view place = text;
     if (const auto at = text.rfind('@'); at != text.npos) {
         const Cut account(text.substr(0, at), text.substr(0, at).find(':'));
-        dsn.user = percent_decoded(account.before);
-        if (account.after) dsn.password = percent_decoded(*account.after);
+        dsn.user = percent_decode(account.before);
+        if (account.after) dsn.password = percent_decode(*account.after);
         place = text.substr(at + 1);
     }
     const Cut server(place, place.find('/'));

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "core/storage.h"
+#include "storage/storage.h"
 
 namespace qv {
 

@@ -1,3 +1,4 @@
+#include "model/fleet.h"
 #include "storage/records.h"
 #include "storage/sql_storage.h"
 

@@ -1,3 +1,4 @@
+#include "model/maps.h"
 #include "base/text.h"
 #include "storage/records.h"
 #include "storage/seeds.h"

@@ -1,5 +1,7 @@
 #include "base/text.h"
-#include "core/level.h"
+#include "model/alias.h"
+#include "model/group.h"
+#include "model/level.h"
 #include "storage/records.h"
 #include "storage/sql_storage.h"
 

@@ -2,8 +2,16 @@
 
 #include <string_view>
 
-#include "core/storage.h"
+#include "model/accounts.h"
+#include "model/alias.h"
+#include "model/bugs.h"
+#include "model/chat.h"
+#include "model/fleet.h"
+#include "model/group.h"
+#include "model/maps.h"
+#include "model/player_groups.h"
 #include "storage/sql/columns.h"
+#include "storage/storage.h"
 
 // Which table holds which records.
 namespace qv::sql {

@@ -6,8 +6,8 @@
 #include <utility>
 #include <vector>
 
-#include "core/storage.h"
 #include "storage/sql/database.h"
+#include "storage/storage.h"
 
 namespace qv {
 

@@ -2,6 +2,7 @@
 #include <span>
 
 #include "base/log.h"
+#include "model/dashboard.h"
 #include "record/json.h"
 #include "storage/records.h"
 #include "storage/sql_storage.h"
@@ -15,12 +16,10 @@ struct WeaponStatistics {
     std::int64_t kills = 0;
     std::int64_t deaths = 0;
 
-    static constexpr auto table() {
-        using record::field;
-        return record::table("WeaponStatistics", field("name", &WeaponStatistics::name),
-                             field("kills", &WeaponStatistics::kills),
-                             field("deaths", &WeaponStatistics::deaths));
-    }
+    QV_RECORD(WeaponStatistics,
+              QV_FIELD(name),
+              QV_FIELD(kills),
+              QV_FIELD(deaths));
 };
 
 struct MapStatistics {
@@ -29,13 +28,11 @@ struct MapStatistics {
     std::int64_t rounds = 0;
     std::int64_t suicides = 0;
 
-    static constexpr auto table() {
-        using record::field;
-        return record::table("MapStatistics", field("name", &MapStatistics::name),
-                             field("kills", &MapStatistics::kills),
-                             field("rounds", &MapStatistics::rounds),
-                             field("suicides", &MapStatistics::suicides));
-    }
+    QV_RECORD(MapStatistics,
+              QV_FIELD(name),
+              QV_FIELD(kills),
+              QV_FIELD(rounds),
+              QV_FIELD(suicides));
 };
 
 struct PlayerStatistics {
@@ -54,22 +51,21 @@ struct PlayerStatistics {
     std::int64_t winstreak = 0;
     std::int64_t losestreak = 0;
 
-    static constexpr auto table() {
-        using record::field;
-        return record::table(
-            "PlayerStatistics", field("client_id", &PlayerStatistics::client_id),
-            field("name", &PlayerStatistics::name), field("kills", &PlayerStatistics::kills),
-            field("deaths", &PlayerStatistics::deaths),
-            field("teamkills", &PlayerStatistics::teamkills),
-            field("teamdeaths", &PlayerStatistics::teamdeaths),
-            field("suicides", &PlayerStatistics::suicides),
-            field("ratio", &PlayerStatistics::ratio), field("skill", &PlayerStatistics::skill),
-            field("assists", &PlayerStatistics::assists),
-            field("rounds", &PlayerStatistics::rounds),
-            field("curstreak", &PlayerStatistics::curstreak),
-            field("winstreak", &PlayerStatistics::winstreak),
-            field("losestreak", &PlayerStatistics::losestreak));
-    }
+    QV_RECORD(PlayerStatistics,
+              QV_FIELD(client_id),
+              QV_FIELD(name),
+              QV_FIELD(kills),
+              QV_FIELD(deaths),
+              QV_FIELD(teamkills),
+              QV_FIELD(teamdeaths),
+              QV_FIELD(suicides),
+              QV_FIELD(ratio),
+              QV_FIELD(skill),
+              QV_FIELD(assists),
+              QV_FIELD(rounds),
+              QV_FIELD(curstreak),
+              QV_FIELD(winstreak),
+              QV_FIELD(losestreak));
 };
 
 constexpr std::string_view select_players =

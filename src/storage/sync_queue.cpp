@@ -1,5 +1,6 @@
 #include <chrono>
 
+#include "model/fleet.h"
 #include "storage/records.h"
 #include "storage/sql_storage.h"
 

@@ -4,7 +4,7 @@
 
 #include "config/config.h"
 #include "core/bot_context.h"
-#include "core/storage.h"
+#include "storage/storage.h"
 #include "web/live_feed.h"
 #include "web/tokens.h"
 
@@ -18,8 +18,8 @@ struct AppState {
     const BotContext* const bot_context;  // null on a master
     const Tokens tokens;
     LiveFeed& live_feed;
-    const int password_cost = 12;        // of new password hashes
-    const std::string nobodys_password;  // a hash of that cost, checked when a name is unknown
+    const int password_cost = 12;           // of new password hashes
+    const std::string dummy_password_hash;  // a hash of that cost, checked when a name is unknown
 };
 
 }  // namespace qv::web

@@ -2,6 +2,9 @@
 
 #include <utility>
 
+#include "base/log.h"
+#include "model/accounts.h"
+
 namespace qv::web {
 
 const BotContext& Call::bot() const {
@@ -21,8 +24,8 @@ void Call::audit(std::string_view action, std::string detail) const {
             entry.detail += fmt::format(" (by {})", claims.sub);
         }
         app.storage.save_audit_entry(entry);
-    } catch (const StorageError&) {
-        // The action matters more than its entry.
+    } catch (const StorageError& error) {
+        log::error("Failed to write audit entry", {{"action", action}, {"error", error.what()}});
     }
 }
 

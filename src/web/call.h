@@ -7,8 +7,8 @@
 #include "net/http.h"
 #include "net/reading.h"
 #include "net/routes.h"
-#include "web/answers.h"
 #include "web/app_state.h"
+#include "web/responses.h"
 
 namespace qv::web {
 
@@ -22,6 +22,8 @@ struct Call {
     net::PathValues path;
     Claims claims;  // of the caller; empty where anyone is let in
 
+    Storage& storage() const { return app.storage; }
+
     std::int64_t id() const { return path.integer("id"); }
 
     template <class T>
@@ -33,13 +35,19 @@ struct Call {
         return net::read_body<T>(request);
     }
 
-    bool by_admin() const { return claims.role == "admin"; }
+    bool is_admin() const { return claims.role == "admin"; }
 
     // The bot of this process; a master has none and answers 503.
     const BotContext& bot() const;
 
-    // Notes in the audit log what the caller does. A store that fails holds up nothing.
+    // Writes an audit entry for the caller. A store error is logged and does not fail the request.
     void audit(std::string_view action, std::string detail) const;
+
+    template <class... Args>
+    void audit(std::string_view action, fmt::format_string<Args...> detail, Args&&... args) const
+        requires(sizeof...(Args) > 0) {
+        audit(action, fmt::format(detail, std::forward<Args>(args)...));
+    }
 };
 
 }  // namespace qv::web

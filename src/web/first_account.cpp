@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/password.h"
 #include "base/random.h"
+#include "model/accounts.h"
 
 namespace qv::web {
 namespace {

@@ -95,7 +95,7 @@ net::Response interface_file(const net::Request& request, std::span<const Embedd
     response.content_type = content_type(file.path);
     if (takes_gzip(request)) {
         response.headers.push_back({"Content-Encoding", "gzip"});
-        response.lasting_body = file.gzip;
+        response.static_body = file.gzip;
     } else {
         response.body = unpacked(file);
     }

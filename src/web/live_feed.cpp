@@ -8,7 +8,6 @@
 #include "base/thread.h"
 #include "base/time.h"
 #include "record/json.h"
-#include "web/answers.h"
 
 namespace qv::web {
 namespace {
@@ -61,7 +60,7 @@ LiveFeed::LiveFeed(const Broadcast<Event>& events, const BotContext* bot) {
     thread_ = start_thread("web-feed", [this, bot, subscription = events.subscribe()](
                                            const std::stop_token& stop) mutable {
         while (!stop.stop_requested() && !subscription.closed()) {
-            const auto item = subscription.next(std::chrono::milliseconds(200));
+            const auto item = subscription.next(std::chrono::nanoseconds::max(), stop);
             if (!item) continue;
             if (const Event* event = std::get_if<Event>(&*item)) {
                 send(std::make_shared<const std::string>(event_json(*event, *bot)));
@@ -75,22 +74,22 @@ LiveFeed::LiveFeed(const Broadcast<Event>& events, const BotContext* bot) {
 
 void LiveFeed::add(std::shared_ptr<net::WebSocket> connection, std::int64_t expires) {
     std::lock_guard lock(mutex_);
-    forget_the_gone();  // at night hours may pass until the next event
+    remove_closed();  // at night hours may pass until the next event
     browsers_.push_back({std::move(connection), expires});
 }
 
 // With the lock held.
-void LiveFeed::forget_the_gone() {
+void LiveFeed::remove_closed() {
     const std::int64_t now = unix_seconds(qv::now());
     std::erase_if(browsers_, [&](const Browser& browser) {
-        if (browser.expires <= now) browser.connection->hang_up();
+        if (browser.expires <= now) browser.connection->close();
         return !browser.connection->is_open();
     });
 }
 
 void LiveFeed::send(const std::shared_ptr<const std::string>& text) {
     std::lock_guard lock(mutex_);
-    forget_the_gone();
+    remove_closed();
     for (const Browser& browser : browsers_) browser.connection->send(text);
 }
 

@@ -38,7 +38,7 @@ private:
         std::int64_t expires;
     };
 
-    void forget_the_gone();
+    void remove_closed();
     void send(const std::shared_ptr<const std::string>& text);
 
     std::mutex mutex_;

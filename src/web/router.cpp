@@ -29,20 +29,22 @@ Claims admit(const Tokens& tokens, const net::Request& request, Guard guard) {
 struct LiveFeedQuery {
     std::string token;
 
-    static constexpr auto table() {
-        return record::table("LiveFeedQuery",
-                             record::field("token", &LiveFeedQuery::token).defaulted());
-    }
+    QV_RECORD(LiveFeedQuery,
+              QV_FIELD(token).defaulted());
 };
 
 }  // namespace
 
-Router::Router(const AppState& app, std::span<const Route> routes) : app_(app), routes_(routes) {
+Router::Router(const AppState& app, RouteTable routes) : app_(app), routes_(routes) {
     for (const Route& route : routes_) paths_.add(route.method, route.path);
 }
 
 Response Router::answer(const net::Request& request) const {
     Response response = answer_or_refuse(request);
+    if (response.status == 500) {
+        log::error("Request failed",
+                   {{"method", request.method}, {"path", request.path}, {"body", response.body}});
+    }
     // Some answers quote the request: no browser may take them for a page.
     response.headers.push_back({"X-Content-Type-Options", "nosniff"});
     return response;
@@ -55,7 +57,7 @@ Response Router::answer_or_refuse(const net::Request& request) const try {
     return answer_api(request, path.starts_with(api_root) ? path.substr(api_root.size()) : "");
 } catch (const Failure& failure) {
     return json({{"error", failure.what()}}, failure.status);
-} catch (const net::Refusal& refusal) {
+} catch (const net::RequestError& refusal) {
     return Response::text(refusal.status, refusal.what());
 } catch (const Error& failure) {
     return json({{"error", failure.what()}}, 500);
@@ -76,7 +78,7 @@ Response Router::answer_api(const net::Request& request, std::string_view path) 
 
 Response Router::open_live_feed(const net::Request& request) const {
     const auto claims = app_.tokens.check(net::read_query<LiveFeedQuery>(request).token);
-    if (!claims) throw net::Refusal(401, "Unauthorized");
+    if (!claims) throw net::RequestError(401, "Unauthorized");
     Response response;
     response.websocket = [&feed = app_.live_feed,
                           expires = claims->exp](std::shared_ptr<net::WebSocket> connection) {

@@ -1,32 +1,21 @@
 #pragma once
 
-#include <span>
 #include <string_view>
 
 #include "net/http.h"
 #include "net/routes.h"
-#include "web/call.h"
+#include "web/route.h"
 
 namespace qv::web {
 
-// Who is let in. AuthUser admits everyone who has signed in, AdminOnly those with the role "admin".
-enum class Guard { Anyone, AuthUser, AdminOnly };
-
-struct Route {
-    std::string_view method;
-    std::string_view path;  // below "/api/v1"; ":id" stands for any one segment
-    Guard guard;
-    Response (*handler)(const Call& call);
-};
-
 // Every route of the API.
-std::span<const Route> all_routes();
+RouteTable all_routes();
 
 // Answers the requests of the web interface's listener.
 class Router {
 public:
     // The application must outlive the router.
-    explicit Router(const AppState& app, std::span<const Route> routes = all_routes());
+    explicit Router(const AppState& app, RouteTable routes = all_routes());
 
     Response answer(const net::Request& request) const;
 
@@ -36,7 +25,7 @@ private:
     Response open_live_feed(const net::Request& request) const;
 
     const AppState& app_;
-    std::span<const Route> routes_;
+    RouteTable routes_;
     net::Routes paths_;
 };
 

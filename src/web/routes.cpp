@@ -1,34 +1,35 @@
-#include <array>
+#include <vector>
 
-#include "web/api/auth.h"
-#include "web/api/commands.h"
-#include "web/api/game.h"
-#include "web/api/players.h"
 #include "web/router.h"
 
 namespace qv::web {
+
+// Each is defined in the file of its area in web/api.
+RouteTable auth_routes();
+RouteTable command_routes();
+RouteTable game_routes();
+RouteTable player_routes();
+
 namespace {
 
-using enum Guard;
-
-constexpr auto routes = std::to_array<Route>({
-    {"POST", "/auth/login", Anyone, login},
-    {"GET", "/auth/me", AuthUser, signed_in_user},
-
-    {"GET", "/commands", AuthUser, list_commands},
-
-    {"GET", "/players", AuthUser, list_players},
-
-    {"GET", "/server/status", AuthUser, server_status},
-    {"POST", "/server/rcon", AdminOnly, rcon_command},
-    {"POST", "/server/say", AdminOnly, server_say},
-    {"GET", "/server/cvar/:name", AuthUser, get_cvar},
-    {"PUT", "/server/cvar/:name", AdminOnly, set_cvar},
-});
+constexpr RouteTable (*areas[])() = {
+    auth_routes,
+    command_routes,
+    game_routes,
+    player_routes,
+};
 
 }  // namespace
 
-std::span<const Route> all_routes() {
+RouteTable all_routes() {
+    static const std::vector<Route> routes = [] {
+        std::vector<Route> all;
+        for (const auto area : areas) {
+            const RouteTable table = area();
+            all.insert(all.end(), table.begin(), table.end());
+        }
+        return all;
+    }();
     return routes;
 }
 

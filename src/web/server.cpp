@@ -24,7 +24,7 @@ void start_server(const Services& services, std::stop_token stop) {
                        .bot_context = services.bot,
                        .tokens = Tokens(secret.empty() ? Tokens::random_secret() : secret),
                        .live_feed = live_feed,
-                       .nobodys_password = hash_password(random_text(20))};
+                       .dummy_password_hash = hash_password(random_text(20))};
     ensure_first_account(app);
 
     const Router router(app);

@@ -6,7 +6,7 @@
 #include "base/broadcast.h"
 #include "core/bot_context.h"
 #include "core/event.h"
-#include "core/storage.h"
+#include "storage/storage.h"
 
 namespace qv {
 

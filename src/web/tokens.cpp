@@ -7,6 +7,7 @@
 #include "base/error.h"
 #include "base/random.h"
 #include "base/time.h"
+#include "model/accounts.h"
 #include "record/json.h"
 
 namespace qv::web {
@@ -17,9 +18,8 @@ constexpr std::int64_t life_seconds = 24 * 60 * 60;
 struct Header {
     std::string alg;
 
-    static constexpr auto table() {
-        return record::table("Header", record::field("alg", &Header::alg));
-    }
+    QV_RECORD(Header,
+              QV_FIELD(alg));
 };
 
 constexpr std::string_view letters =

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "core/people.h"
+#include "model/accounts.h"
 #include "record/table.h"
 
 namespace qv::web {
@@ -18,12 +18,12 @@ struct Claims {
     std::int64_t exp = 0;  // UNIX seconds, like iat
     std::int64_t iat = 0;
 
-    static constexpr auto table() {
-        using record::field;
-        return record::table("Claims", field("sub", &Claims::sub),
-                             field("user_id", &Claims::user_id), field("role", &Claims::role),
-                             field("exp", &Claims::exp), field("iat", &Claims::iat));
-    }
+    QV_RECORD(Claims,
+              QV_FIELD(sub),
+              QV_FIELD(user_id),
+              QV_FIELD(role),
+              QV_FIELD(exp),
+              QV_FIELD(iat));
 };
 
 // Signs and checks the tokens of the web interface: JSON web tokens with HMAC-SHA-256.

@@ -9,7 +9,7 @@
 #include <cstdlib>
 
 #include "base/error.h"
-#include "support/temp_folder.h"
+#include "support/temp_dir.h"
 
 namespace qv {
 namespace {
@@ -37,7 +37,7 @@ std::string fault_of(const std::function<void()>& act) {
 }
 
 TEST(File, ReadsWhatWasWritten) {
-    const test::TempFolder folder;
+    const test::TempDir folder;
     const std::string text = std::string(100'000, 'a') + '\0' + "\r\n";
     replace_file(folder / "new", text);
     EXPECT_TRUE(read_file(folder / "new") == text);
@@ -48,7 +48,7 @@ TEST(File, ReadsWhatWasWritten) {
 }
 
 TEST(File, ReplacesKeepingOwnerModeAndLinks) {
-    const test::TempFolder folder;
+    const test::TempDir folder;
     fs::create_directory(folder / "conf");
     replace_file(folder / "conf/real", "old", 0640);
     const bool may_give_away = geteuid() == 0;
@@ -74,25 +74,25 @@ TEST(File, ReplacesKeepingOwnerModeAndLinks) {
 }
 
 TEST(File, LeavesTheOldFileWhenTheNewOneDoesNotFit) {
-    const test::TempFolder folder;
+    const test::TempDir folder;
     replace_file(folder / "file", "old");
     rlimit before{};
     getrlimit(RLIMIT_FSIZE, &before);
     const auto handler = std::signal(SIGXFSZ, SIG_IGN);
     const rlimit small{1000, before.rlim_max};
     setrlimit(RLIMIT_FSIZE, &small);
-    const std::string fault =
+    const std::string error =
         fault_of([&] { replace_file(folder / "file", std::string(5000, 'x')); });
     setrlimit(RLIMIT_FSIZE, &before);
     std::signal(SIGXFSZ, handler);
 
-    EXPECT_EQ(fault, "File too large (os error 27)");
+    EXPECT_EQ(error, "File too large (os error 27)");
     EXPECT_EQ(read_file(folder / "file"), "old");
     EXPECT_EQ(entries(folder.path()), 1u) << "nothing is left beside it";
 }
 
 TEST(File, SaysWhatIsWrong) {
-    const test::TempFolder folder;
+    const test::TempDir folder;
     fs::create_directory(folder / "folder");
     fs::create_symlink("loop", folder / "loop");
     struct Case {

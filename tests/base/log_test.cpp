@@ -11,7 +11,7 @@
 #include "base/file.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "support/temp_folder.h"
+#include "support/temp_dir.h"
 
 namespace qv {
 namespace {
@@ -77,7 +77,7 @@ TEST(Log, FiltersByLevelAndRoom) {
 }
 
 TEST(Log, WritesWholeLinesFromManyThreads) {
-    const test::TempFolder folder;
+    const test::TempDir folder;
     fflush(stdout);
     const Descriptor terminal(dup(STDOUT_FILENO));
     const Descriptor file(open((folder / "log").c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600));

@@ -31,7 +31,7 @@ TEST(Time, ReadsAndWritesRfc3339) {
 TEST(Time, SaysWhyATextIsNoRfc3339Time) {
     struct Case {
         std::string_view text;
-        std::string_view fault;
+        std::string_view error;
     };
     for (const Case& c : {
              Case{"", "premature end of input"},
@@ -51,9 +51,9 @@ TEST(Time, SaysWhyATextIsNoRfc3339Time) {
              Case{"0000-01-01T00:00:00Z", "input is out of range"},
              Case{"2025-01-31T18:04:60Z", "no possible date and time matching input"},
          }) {
-        std::string fault;
-        EXPECT_FALSE(parse_rfc3339(c.text, &fault)) << c.text;
-        EXPECT_EQ(fault, c.fault) << c.text;
+        std::string error;
+        EXPECT_FALSE(parse_rfc3339(c.text, &error)) << c.text;
+        EXPECT_EQ(error, c.error) << c.text;
     }
 }
 

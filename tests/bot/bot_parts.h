@@ -11,7 +11,7 @@
 #include "plugins/registry.h"
 #include "storage/create_storage.h"
 #include "support/game_server.h"
-#include "support/temp_folder.h"
+#include "support/temp_dir.h"
 
 namespace qv::test {
 
@@ -29,7 +29,7 @@ struct BotParts {
 
     GameServer server;
     RconClient rcon{server.address(), server.password(), std::chrono::milliseconds(100)};
-    TempFolder folder;
+    TempDir folder;
     std::string database = "sqlite://" + (folder / "bot.db").string();
     std::unique_ptr<Storage> storage = create_storage(database);
     EventRegistry events;

@@ -4,6 +4,7 @@
 #include <sqlite3.h>
 
 #include "bot_parts.h"
+#include "model/alias.h"
 
 namespace qv {
 namespace {

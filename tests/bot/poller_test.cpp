@@ -4,7 +4,7 @@
 
 #include <thread>
 
-#include "bot/synchronise.h"
+#include "bot/startup_sync.h"
 #include "bot_parts.h"
 
 namespace qv {

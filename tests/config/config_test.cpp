@@ -9,9 +9,11 @@
 #include "base/log.h"
 #include "base/pattern.h"
 #include "base/text.h"
+#include "model/fleet.h"
 #include "record/json.h"
 #include "record/log_text.h"
 #include "record/toml.h"
+#include "support/paths.h"
 
 namespace qv {
 namespace {
@@ -147,7 +149,7 @@ void look_for_keys(const Json& table, std::vector<std::string>& missing) {
 }
 
 TEST(ExampleFile, loads_as_it_is_and_with_every_setting_in_use) {
-    const std::string text = read_file(QV_ROOT "/quorvane.example.toml");
+    const std::string text = read_file(test::source_dir() + "/quorvane.example.toml");
     const auto config = QuorvaneConfig::from_text(text);
     EXPECT_FALSE(config.master || config.client || config.hub);
 

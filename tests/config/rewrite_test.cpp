@@ -12,7 +12,7 @@
 #include "base/file.h"
 #include "config/config.h"
 #include "record/toml.h"
-#include "support/temp_folder.h"
+#include "support/temp_dir.h"
 
 namespace qv {
 namespace {
@@ -49,7 +49,7 @@ protected:
 
     std::string text() const { return read_file(path_); }
 
-    test::TempFolder folder_;
+    test::TempDir folder_;
     const std::filesystem::path path_ = folder_ / "quorvane.toml";
 };
 

@@ -7,8 +7,9 @@
 
 #include "base/file.h"
 #include "support/game_server.h"
+#include "support/paths.h"
 #include "support/program.h"
-#include "support/temp_folder.h"
+#include "support/temp_dir.h"
 
 // The chat commands that act on the process of the bot.
 namespace qv {
@@ -58,14 +59,14 @@ enabled = false
         return game_.wait_for_any("tell 0 ", patience);
     }
 
-    test::TempFolder folder_;
+    test::TempDir folder_;
     const std::filesystem::path file_ = folder_ / "quorvane.toml";
     test::GameServer game_;
 };
 
 TEST_F(ProcessCommands, reload_rebuild_restart_and_end) {
     configure("");
-    test::Program bot({QV_EXECUTABLE, file_.string()});
+    test::Program bot({test::quorvane_executable(), file_.string()});
     ASSERT_TRUE(bot.wait_for("Log tailer active")) << bot.output();
     game_.join(0, {.name = "Owner"});
     EXPECT_EQ(ask("!iamgod"), "tell 0 ^2You are now a Super Admin");

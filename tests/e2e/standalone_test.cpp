@@ -6,10 +6,12 @@
 
 #include "base/file.h"
 #include "base/time.h"
+#include "model/alias.h"
 #include "storage/create_storage.h"
 #include "support/game_server.h"
+#include "support/paths.h"
 #include "support/program.h"
-#include "support/temp_folder.h"
+#include "support/temp_dir.h"
 
 // The executable in front of a simulated game server.
 namespace qv {
@@ -36,7 +38,7 @@ protected:
     std::unique_ptr<test::Program> start(bool with_game_log = true) const {
         replace_file(folder_ / "bot.toml", configuration(with_game_log));
         auto bot = std::make_unique<test::Program>(
-            std::vector<std::string>{QV_EXECUTABLE, (folder_ / "bot.toml").string()});
+            std::vector<std::string>{test::quorvane_executable(), (folder_ / "bot.toml").string()});
         const bool is_ready =
             bot->wait_for(with_game_log ? "Log tailer active" : "Press Ctrl+C to stop");
         EXPECT_TRUE(is_ready) << bot->output();
@@ -44,7 +46,7 @@ protected:
     }
 
     test::GameServer server_;
-    test::TempFolder folder_;
+    test::TempDir folder_;
     std::string database_ = "sqlite://" + (folder_ / "bot.db").string();
 };
 

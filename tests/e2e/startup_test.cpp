@@ -5,7 +5,8 @@
 
 #include "base/file.h"
 #include "base/process.h"
-#include "support/temp_folder.h"
+#include "support/paths.h"
+#include "support/temp_dir.h"
 
 // What the process says and returns when it cannot start, or was only asked something.
 namespace qv {
@@ -19,14 +20,14 @@ using testing::Not;
 class StartUp : public testing::Test {
 protected:
     ProcessResult run(std::vector<std::string> arguments) const {
-        arguments.insert(arguments.begin(), QV_EXECUTABLE);
+        arguments.insert(arguments.begin(), test::quorvane_executable());
         ProcessOptions options;
         options.directory = folder_.path();
         options.environment = {"QV_LOG=info"};
         return run_process(arguments, options);
     }
 
-    test::TempFolder folder_;
+    test::TempDir folder_;
 };
 
 const std::string server = R"(

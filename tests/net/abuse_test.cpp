@@ -94,7 +94,7 @@ TEST(HttpServer, SurvivesPestsAndKeepsNothingOpen) {
                           }
                           try {
                               return Response::text(200, read_body<Json>(request).dump());
-                          } catch (const Refusal& refusal) {
+                          } catch (const RequestError& refusal) {
                               return Response::text(refusal.status, refusal.what());
                           }
                       });

@@ -47,9 +47,9 @@ TEST(Routes, DecodeWhatThePathHoldsForAParameter) {
     EXPECT_EQ(values("/maps/100%/5").text("name"), "100%");
     EXPECT_EQ(values("/maps/a/-9223372036854775808").integer("id"), INT64_MIN);
     for (const char* const id : {"5x", "9223372036854775808", "1.0", "%20"}) {
-        EXPECT_THROW(values(std::string("/maps/a/") + id).integer("id"), Refusal) << id;
+        EXPECT_THROW(values(std::string("/maps/a/") + id).integer("id"), RequestError) << id;
     }
-    EXPECT_THROW(values("/maps/%ff/5").text("name"), Refusal);
+    EXPECT_THROW(values("/maps/%ff/5").text("name"), RequestError);
 }
 
 }  // namespace

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "core/level.h"
+#include "model/level.h"
 #include "plugins/bot_game.h"
 
 // What players are told about the game, and what they may ask.

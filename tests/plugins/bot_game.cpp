@@ -7,7 +7,7 @@
 
 #include "base/file.h"
 #include "base/text.h"
-#include "core/level.h"
+#include "model/level.h"
 #include "plugins/all_plugins.h"
 #include "storage/create_storage.h"
 

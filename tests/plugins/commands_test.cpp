@@ -5,11 +5,11 @@
 
 #include "base/build_id.h"
 #include "base/text.h"
-#include "bot/synchronise.h"
+#include "bot/startup_sync.h"
 #include "bot/wording.h"
-#include "core/level.h"
+#include "core/colors.h"
+#include "model/level.h"
 #include "plugins/bot_game.h"
-#include "plugins/colors.h"
 #include "plugins/commands/command.h"
 
 namespace qv {

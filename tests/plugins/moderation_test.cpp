@@ -4,7 +4,8 @@
 #include <thread>
 
 #include "base/log.h"
-#include "core/level.h"
+#include "model/chat.h"
+#include "model/level.h"
 #include "plugins/bot_game.h"
 
 namespace qv {

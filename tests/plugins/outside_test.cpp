@@ -8,11 +8,13 @@
 #include "base/log.h"
 #include "base/queue.h"
 #include "base/thread.h"
-#include "core/level.h"
+#include "model/chat.h"
+#include "model/level.h"
+#include "model/maps.h"
 #include "net/http_server.h"
 #include "plugins/bot_game.h"
 #include "plugins/mapconfig/apply_config.h"
-#include "support/temp_folder.h"
+#include "support/temp_dir.h"
 
 // Plugins that write to files, wait for web services or take their time with the game server.
 namespace qv {
@@ -284,7 +286,7 @@ TEST(Mapconfig, ChangesTheGameTypeOnlyWhereItMust) {
 }
 
 TEST(Chatlogger, KeepsWhatIsSaid) {
-    test::TempFolder folder;
+    test::TempDir folder;
     const auto logs = folder / "logs/chat";
     BotGame game{{{.name = "chatlogger", .settings = Json{{"log_dir", logs.string()}}}}};
     game.join(1, "^1Rico");
@@ -310,7 +312,7 @@ TEST(Chatlogger, KeepsWhatIsSaid) {
 }
 
 TEST(Chatlogger, StoresChatWhenThereIsNoRoomForFiles) {
-    test::TempFolder folder;
+    test::TempDir folder;
     replace_file(folder / "file", "");
     const log::Capture log;
     BotGame game{

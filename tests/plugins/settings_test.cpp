@@ -1,4 +1,4 @@
-#include "plugins/settings.h"
+#include "plugins/support/settings.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

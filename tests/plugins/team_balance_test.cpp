@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "core/level.h"
+#include "model/level.h"
 
 namespace qv {
 namespace {

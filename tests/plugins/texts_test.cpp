@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "plugins/chat_lines.h"
-#include "plugins/colors.h"
+#include "core/chat_lines.h"
+#include "core/colors.h"
 #include "plugins/commands/durations.h"
 
 namespace qv {

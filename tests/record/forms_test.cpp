@@ -180,12 +180,12 @@ struct Search {
     std::optional<Scope> scope;
     bool operator==(const Search&) const = default;
 
-    static constexpr auto table() {
-        return record::table("Search", field("limit", &Search::limit),
-                             field("before", &Search::before).defaulted(),
-                             field("all", &Search::all).defaulted(), field("q", &Search::q),
-                             field("scope", &Search::scope));
-    }
+    QV_RECORD(Search,
+              QV_FIELD(limit),
+              QV_FIELD(before).defaulted(),
+              QV_FIELD(all).defaulted(),
+              QV_FIELD(q),
+              QV_FIELD(scope));
 };
 
 TEST(Forms, QueryStringsBecomeRecords) {

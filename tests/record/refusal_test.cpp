@@ -5,24 +5,24 @@
 namespace qv::record {
 namespace {
 
-struct Refusal {
+struct Case {
     std::string_view body;
     std::string_view message;
 };
 
 template <class T>
-void expect(ReadError::Fault fault, const Refusal& refusal) {
+void expect(ReadError::Kind kind, const Case& refusal) {
     try {
         from_body<T>(refusal.body);
         ADD_FAILURE() << "accepted: " << refusal.body;
     } catch (const ReadError& error) {
         EXPECT_EQ(std::string(error.what()), refusal.message) << refusal.body;
-        EXPECT_EQ(error.fault(), fault) << refusal.body;
+        EXPECT_EQ(error.kind(), kind) << refusal.body;
     }
 }
 
-TEST(Refusal, NamesWhatDoesNotFit) {
-    const Refusal refusals[] = {
+TEST(ReadError, NamesWhatDoesNotFit) {
+    const Case refusals[] = {
         // Values of another type, at their end; a list or an object just before its bracket.
         {R"({"flag":1})", "flag: invalid type: integer `1`, expected a boolean at line 1 column 9"},
         {R"({"flag":null})", "flag: invalid type: null, expected a boolean at line 1 column 12"},
@@ -101,11 +101,11 @@ TEST(Refusal, NamesWhatDoesNotFit) {
         {R"({"order":[1,{}]})",
          "order[0]: invalid type: integer `1`, expected variant identifier at line 1 column 11"},
     };
-    for (const Refusal& refusal : refusals) expect<Specimen>(ReadError::Fault::Fit, refusal);
+    for (const Case& refusal : refusals) expect<Specimen>(ReadError::Kind::Data, refusal);
 }
 
-TEST(Refusal, TellsWhereTheTextIsBroken) {
-    const Refusal refusals[] = {
+TEST(ReadError, TellsWhereTheTextIsBroken) {
+    const Case refusals[] = {
         {"", "EOF while parsing a value at line 1 column 0"},
         {"{", "EOF while parsing an object at line 1 column 1"},
         {"{\"port\"\n", "port: EOF while parsing an object at line 2 column 0"},
@@ -143,15 +143,15 @@ TEST(Refusal, TellsWhereTheTextIsBroken) {
         {R"({"other":{"a":[1,{"b":tru}]}})", "expected value at line 1 column 23"},
         {R"({"data":{"a":[1,{"b":tru}]}})", "data.a[1].b: expected value at line 1 column 22"},
     };
-    for (const Refusal& refusal : refusals) expect<Specimen>(ReadError::Fault::Syntax, refusal);
+    for (const Case& refusal : refusals) expect<Specimen>(ReadError::Kind::Syntax, refusal);
 }
 
-TEST(Refusal, SkipsWhatIsWellFormedWhateverItMeans) {
+TEST(ReadError, SkipsWhatIsWellFormedWhateverItMeans) {
     EXPECT_EQ(from_json<Item>(R"({"x":[1e999,"\ud800"],"name":"a"})").name, "a");
     EXPECT_THROW(from_json<Item>(R"({"name":"\ud800"})"), ReadError);
 }
 
-TEST(Refusal, LimitsTheDepthOfWhatIsKeptButNotOfWhatIsSkipped) {
+TEST(ReadError, LimitsTheDepthOfWhatIsKeptButNotOfWhatIsSkipped) {
     const auto nested = [](std::size_t depth) {
         return std::string(depth, '[') + std::string(depth, ']');
     };
@@ -165,8 +165,8 @@ TEST(Refusal, LimitsTheDepthOfWhatIsKeptButNotOfWhatIsSkipped) {
     EXPECT_EQ(from_json<Item>("{\"x\":" + nested(1'000'000) + ",\"name\":\"a\"}").name, "a");
 }
 
-// The four liberties, and the place of a fault, when content comes before its tag.
-TEST(Refusal, HeldContentFollowsTheSameRules) {
+// The four liberties, and the place of a error, when content comes before its tag.
+TEST(ReadError, HeldContentFollowsTheSameRules) {
     struct Pair : std::variant<Stop, Specimen, Order> {
         using variant::variant;
         static constexpr auto table() {
@@ -174,7 +174,7 @@ TEST(Refusal, HeldContentFollowsTheSameRules) {
                                 kind<Order>("Order"));
         }
     };
-    const Refusal refusals[] = {
+    const Case refusals[] = {
         {R"({"c":{"port":70000},"t":"Specimen"})",
          "invalid value: integer `70000`, expected u16 at line 1 column 34"},
         {R"({"c":{"port":1,"port":1},"t":"Specimen"})",
@@ -190,7 +190,7 @@ TEST(Refusal, HeldContentFollowsTheSameRules) {
         {R"({"c":null,"c":null,"t":"Stop"})", "duplicate field `c` at line 1 column 13"},
         {R"({"c":null})", "missing field `t` at line 1 column 10"},
     };
-    for (const Refusal& refusal : refusals) expect<Pair>(ReadError::Fault::Fit, refusal);
+    for (const Case& refusal : refusals) expect<Pair>(ReadError::Kind::Data, refusal);
 
     const auto early = from_json<Pair>(R"({"c":[1,{"map":"ut4_casa"}],"t":"Order"})");
     EXPECT_EQ(std::get<Move>(std::get<Order>(early)).map, "ut4_casa");

@@ -22,10 +22,10 @@ struct Item {
     std::uint8_t level = 1;
     bool operator==(const Item&) const = default;
 
-    static constexpr auto table() {
-        return record::table("Item", field("name", &Item::name), field("note", &Item::note),
-                             field("level", &Item::level).defaulted());
-    }
+    QV_RECORD(Item,
+              QV_FIELD(name),
+              QV_FIELD(note),
+              QV_FIELD(level).defaulted());
 };
 
 struct Stop {
@@ -67,18 +67,24 @@ struct Specimen {
     std::vector<std::string> tags = {"new"};
     bool operator==(const Specimen&) const = default;
 
-    static constexpr auto table() {
-        using S = Specimen;
-        return record::table(
-            "Specimen", field("flag", &S::flag), field("port", &S::port), field("score", &S::score),
-            field("id", &S::id), field("bits", &S::bits), field("load", &S::load),
-            field("delay", &S::delay).defaulted(), field("name", &S::name),
-            field("password", &S::password).secret(), field("when", &S::when),
-            field("scope", &S::scope), field("note", &S::note), field("items", &S::items),
-            field("order", &S::order), field("data", &S::data),
-            field("settings", &S::settings).object().omit_absent().defaulted(),
-            field("tags", &S::tags).omit_absent().defaulted());
-    }
+    QV_RECORD(Specimen,
+              QV_FIELD(flag),
+              QV_FIELD(port),
+              QV_FIELD(score),
+              QV_FIELD(id),
+              QV_FIELD(bits),
+              QV_FIELD(load),
+              QV_FIELD(delay).defaulted(),
+              QV_FIELD(name),
+              QV_FIELD(password).secret(),
+              QV_FIELD(when),
+              QV_FIELD(scope),
+              QV_FIELD(note),
+              QV_FIELD(items),
+              QV_FIELD(order),
+              QV_FIELD(data),
+              QV_FIELD(settings).object().omit_absent().defaulted(),
+              QV_FIELD(tags).omit_absent().defaulted());
 };
 
 }  // namespace qv::record

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "every_store.h"
+#include "model/bugs.h"
 
 namespace qv {
 

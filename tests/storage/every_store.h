@@ -5,9 +5,9 @@
 #include <memory>
 #include <string>
 
-#include "core/storage.h"
 #include "storage/create_storage.h"
-#include "support/temp_folder.h"
+#include "storage/storage.h"
+#include "support/temp_dir.h"
 
 namespace qv {
 
@@ -21,7 +21,7 @@ protected:
         return store->save_client(Client("GUID-" + name, name));
     }
 
-    test::TempFolder folder;
+    test::TempDir folder;
     const std::string dsn = new_database();
     std::unique_ptr<Storage> store = create_storage(dsn);
 

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "every_store.h"
+#include "model/fleet.h"
 
 namespace qv {
 

@@ -1,5 +1,9 @@
 #include <gmock/gmock.h>
 
+#include "model/alias.h"
+#include "model/fleet.h"
+#include "model/group.h"
+#include "model/player_groups.h"
 #include "storage/create_storage.h"
 #include "storage/dsn.h"
 #include "storage/mysql/connection.h"

@@ -4,6 +4,9 @@
 #include <vector>
 
 #include "every_store.h"
+#include "model/accounts.h"
+#include "model/chat.h"
+#include "model/fleet.h"
 
 namespace qv {
 

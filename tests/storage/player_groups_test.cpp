@@ -3,6 +3,8 @@
 #include <string>
 #include <vector>
 
+#include "model/fleet.h"
+#include "model/player_groups.h"
 #include "storage/create_storage.h"
 
 namespace qv {

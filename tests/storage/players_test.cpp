@@ -3,8 +3,10 @@
 #include <string>
 #include <vector>
 
-#include "core/level.h"
 #include "every_store.h"
+#include "model/alias.h"
+#include "model/group.h"
+#include "model/level.h"
 
 namespace qv {
 

@@ -8,9 +8,13 @@
 #include <vector>
 
 #include "base/file.h"
+#include "model/alias.h"
+#include "model/chat.h"
+#include "model/fleet.h"
+#include "model/group.h"
 #include "storage/create_storage.h"
 #include "storage/sqlite/connection.h"
-#include "support/temp_folder.h"
+#include "support/temp_dir.h"
 
 namespace qv {
 
@@ -24,7 +28,7 @@ class SqliteFile : public testing::Test {
 protected:
     std::unique_ptr<Storage> open() { return create_storage("sqlite://" + path); }
 
-    test::TempFolder folder;
+    test::TempDir folder;
     const std::string path = folder / "store.db";
 };
 

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "every_store.h"
+#include "model/dashboard.h"
 #include "storage/dsn.h"
 #include "storage/mysql/connection.h"
 #include "storage/sqlite/connection.h"

@@ -3,7 +3,7 @@
 #include <filesystem>
 #include <string>
 
-#include "support/temp_folder.h"
+#include "support/temp_dir.h"
 
 namespace qv::test {
 
@@ -22,7 +22,7 @@ public:
     Pair issue(const std::string& name) const;
 
 private:
-    TempFolder folder_;
+    TempDir folder_;
 };
 
 }  // namespace qv::test

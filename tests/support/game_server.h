@@ -15,9 +15,9 @@
 #include <vector>
 
 #include "base/descriptor.h"
-#include "core/client.h"
+#include "model/client.h"
 #include "rcon/rcon_client.h"
-#include "support/temp_folder.h"
+#include "support/temp_dir.h"
 
 namespace qv::test {
 
@@ -150,7 +150,7 @@ private:
     void load_map(std::string map);
     std::string next_map();
 
-    TempFolder folder_;
+    TempDir folder_;
     GameServerOptions options_;
     Descriptor socket_;
     Descriptor log_;

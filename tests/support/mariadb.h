@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "support/program.h"
-#include "support/temp_folder.h"
+#include "support/temp_dir.h"
 
 namespace qv::test {
 
@@ -39,7 +39,7 @@ private:
     void start(const std::vector<std::string>& options = {});
     std::string dsn(std::string_view database) const;
 
-    TempFolder folder_;
+    TempDir folder_;
     std::uint16_t port_;
     std::unique_ptr<Program> server_;
     int databases_ = 0;

@@ -26,10 +26,10 @@ Program::Program(std::vector<std::string> arguments) {
     std::vector<char*> pointers;
     for (std::string& argument : arguments) pointers.push_back(argument.data());
     pointers.push_back(nullptr);
-    const int fault =
+    const int error =
         ::posix_spawn(&process_, pointers[0], &actions, nullptr, pointers.data(), environ);
     ::posix_spawn_file_actions_destroy(&actions);
-    if (fault != 0) throw Error("{}: {}", arguments[0], system_error_text(fault));
+    if (error != 0) throw Error("{}: {}", arguments[0], system_error_text(error));
 
     reader_ = std::jthread([this] { read_output(); });
 }

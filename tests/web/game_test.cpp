@@ -1,8 +1,7 @@
-#include "web/api/game.h"
-
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "model/accounts.h"
 #include "web_app.h"
 
 namespace qv::web {
@@ -108,18 +107,6 @@ TEST(GameRoutes, SayWhatTheyCannotDo) {
     silent.server.ignore();
     EXPECT_EQ(silent.as("admin").get("/api/v1/server/cvar/sv_hostname").body,
               R"({"name":"sv_hostname","raw":"","value":""})");
-}
-
-TEST(CvarResponse, GivesTheValueOrElseTheWholeAnswer) {
-    for (const auto& [reply, value] : std::initializer_list<std::pair<std::string, std::string>>{
-             {"\"g_gear\" is:\"FGH^7\" default:\"0^7\"\n", "FGH"},
-             {"\"x\" is:\"a^7b^1^7\"", "a^7b^1"},
-             {"\"x\" is:\"^7\"", ""},
-             {"\"x\" is:\"\"", ""},
-             {std::string("\n unknown command \0\0", 20), "unknown command "},
-             {"\"x\" is:\"open", "\"x\" is:\"open"}}) {
-        EXPECT_EQ(parse_cvar_response(reply), value) << reply;
-    }
 }
 
 }  // namespace

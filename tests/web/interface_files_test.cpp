@@ -29,7 +29,7 @@ TEST(InterfaceFiles, AreServedPackedOrPlainAndOnlyWhenNew) {
 
     const Response packed = ask("/players/7", {{"Accept-Encoding", "br, gzip;q=0.8"}});
     EXPECT_EQ(header(packed, "Content-Encoding"), "gzip");
-    EXPECT_TRUE(packed.lasting_body.starts_with("\x1f\x8b"));
+    EXPECT_TRUE(packed.static_body.starts_with("\x1f\x8b"));
     EXPECT_EQ(ask("/", {{"accept-encoding", "gzip;q=0"}}).body, plain.body);
 
     const std::string tag = header(plain, "ETag");

@@ -12,7 +12,7 @@ namespace {
 class Browser : public net::WebSocket {
 public:
     void send(std::shared_ptr<const std::string>) override { ++heard; }
-    void hang_up() override { open = false; }
+    void close() override { open = false; }
     bool is_open() const override { return open; }
 
     std::atomic<bool> open = true;

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "model/accounts.h"
 #include "web_app.h"
 
 namespace qv::web {

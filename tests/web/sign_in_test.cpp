@@ -10,6 +10,7 @@
 #include "base/file.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "model/accounts.h"
 #include "web/first_account.h"
 #include "web_app.h"
 
@@ -91,7 +92,7 @@ protected:
                 .tokens = Tokens("x"),
                 .live_feed = app.live_feed,
                 .password_cost = 4,
-                .nobodys_password = {}};
+                .dummy_password_hash = {}};
     }
 
     WebApp app;

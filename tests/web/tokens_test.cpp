@@ -4,6 +4,7 @@
 
 #include "base/process.h"
 #include "base/text.h"
+#include "model/accounts.h"
 
 namespace qv::web {
 namespace {

@@ -5,10 +5,11 @@
 #include <string_view>
 
 #include "base/password.h"
+#include "model/accounts.h"
 #include "parsers/urbanterror/urban_terror_parser.h"
 #include "storage/create_storage.h"
 #include "support/game_server.h"
-#include "support/temp_folder.h"
+#include "support/temp_dir.h"
 #include "web/router.h"
 
 namespace qv::web {
@@ -70,7 +71,7 @@ private:
     Mode mode_;
 
 public:
-    test::TempFolder folder;
+    test::TempDir folder;
     test::GameServer server;
     RconClient rcon{server.address(), server.password(), std::chrono::milliseconds(20)};
     std::unique_ptr<Storage> storage = create_storage("sqlite://:memory:");
@@ -90,7 +91,7 @@ public:
                    .tokens = Tokens("test secret"),
                    .live_feed = live_feed,
                    .password_cost = quick,
-                   .nobodys_password = hash_password("nobody", quick)};
+                   .dummy_password_hash = hash_password("nobody", quick)};
     Router router{state};
     std::string authorization;
 };

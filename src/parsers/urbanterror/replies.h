@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#include "core/client.h"
+#include "model/client.h"
 
 // Readers of what the game server prints in answer to its console commands. None of them fails:
 // lines that are something else are skipped.

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "plugins/built_in_plugin.h"
 #include "plugins/commands/command_state.h"
+#include "plugins/support/built_in_plugin.h"
 
 namespace qv {
 

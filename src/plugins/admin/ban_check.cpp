@@ -7,7 +7,7 @@
 
 #include "base/log.h"
 #include "plugins/commands/durations.h"
-#include "plugins/players.h"
+#include "plugins/support/players.h"
 
 namespace qv {
 namespace {
@@ -48,8 +48,8 @@ void turn_away_banned(const Event& event, const BotContext& bot) {
               {{"player", player->name}, {"id", player->id}, {"ban", why}});
     try {
         bot.message(*player->cid, "^1You are banned from this server: ^7" + why);
-    } catch (const std::exception& fault) {  // he goes even when he cannot be told
-        log::warn("Banned player not told", {{"player", player->name}, {"error", fault.what()}});
+    } catch (const std::exception& error) {  // he goes even when he cannot be told
+        log::warn("Banned player not told", {{"player", player->name}, {"error", error.what()}});
     }
     bot.kick(*player->cid, "Banned: " + why);
 }

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "core/level.h"
+#include "model/level.h"
 #include "plugins/admin/admin_commands.h"
 #include "plugins/admin/ban_check.h"
 #include "plugins/commands/call.h"
@@ -87,7 +87,7 @@ std::string tempban(Call& call) {
         minutes = *wanted;
         call.word();
     } else if (!next.empty() && next.front() >= '0' && next.front() <= '9') {
-        throw Refusal("^3{} ^7is no duration: write 30m, 2h, 1d or 1w", next);
+        throw RequestError("^3{} ^7is no duration: write 30m, 2h, 1d or 1w", next);
     }
     const std::string reason = call.rest_or("Banned by an admin");
     if (player.id <= 0) {
@@ -102,10 +102,10 @@ std::string tempban(Call& call) {
 std::string unban(Call& call) {
     const std::string_view wanted = call.rest();
     std::vector<Client> players = find_stored(call.bot, wanted);
-    if (players.empty()) throw Refusal("^7No player found matching ^3{}", wanted);
+    if (players.empty()) throw RequestError("^7No player found matching ^3{}", wanted);
     std::erase_if(players,
                   [&](const Client& player) { return !call.bot.storage.is_banned(player.id); });
-    if (players.empty()) throw Refusal("^7Nobody matching ^3{} ^7is banned", wanted);
+    if (players.empty()) throw RequestError("^7Nobody matching ^3{} ^7is banned", wanted);
     const Client player = only_match(std::move(players), wanted);
     call.check_may_act_on(player);
     call.bot.storage.disable_all_penalties_of_type(player.id, PenaltyType::Ban);

@@ -4,7 +4,8 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "core/level.h"
+#include "model/group.h"
+#include "model/level.h"
 #include "plugins/admin/admin_commands.h"
 #include "plugins/commands/call.h"
 
@@ -27,11 +28,11 @@ void show_level(const BotContext& bot, const Client& player, std::uint64_t group
 
 // Stores the level and gives it to him at once if he is playing.
 void give_level(Call& call, const Client& player, std::uint32_t level) {
-    if (player.id <= 0) throw Refusal("^3{} ^7has no record yet", player.display_name());
+    if (player.id <= 0) throw RequestError("^3{} ^7has no record yet", player.display_name());
     if (player.id == call.player.id && level < own_level(player) &&
         own_level(player) >= level::owner) {
         // Without anyone at the top, !iamgod would be open to all again.
-        throw Refusal("^7Only another Super Admin can lower your level");
+        throw RequestError("^7Only another Super Admin can lower your level");
     }
     const std::uint64_t bits = bits_of_level(level);
     call.bot.storage.set_client_group_bits(player.id, bits);
@@ -48,7 +49,7 @@ Group group_named(Call& call, std::string_view wanted) {
     if (group != groups.end()) return *group;
     std::vector<std::string> keywords;
     for (const Group& known : groups) keywords.push_back(known.keyword);
-    throw Refusal("^7No group ^3{}^7. There are: {}", wanted, join(keywords, ", "));
+    throw RequestError("^7No group ^3{}^7. There are: {}", wanted, join(keywords, ", "));
 }
 
 }  // namespace
@@ -82,7 +83,7 @@ std::string putgroup(Call& call) {
     const Client player = call.one_known_target();
     const Group group = group_named(call, call.rest());
     if (group.level > call.player.level()) {
-        throw Refusal("^7The group ^3{} ^7is above your own level", group.name);
+        throw RequestError("^7The group ^3{} ^7is above your own level", group.name);
     }
     give_level(call, player, group.level);
     return fmt::format("^3{} ^7is in the group ^2{} ^7now", player.display_name(), group.name);
@@ -105,7 +106,7 @@ std::string mask(Call& call) {
     const auto shown = parse_number<std::uint32_t>(call.word());
     if (!shown) call.refuse_usage();
     if (*shown > player.level()) {
-        throw Refusal("^7A mask cannot be above the real level, ^2{}", player.level());
+        throw RequestError("^7A mask cannot be above the real level, ^2{}", player.level());
     }
     call.bot.clients.update_same(*player.cid, player.serial,
                                  [&](Client& client) { client.mask_level = *shown; });
@@ -126,7 +127,7 @@ std::string runas(Call& call) {
 
 std::string iamgod(Call& call) {
     if (call.player.id <= 0 || !call.bot.storage.claim_ownership(call.player.id)) {
-        throw Refusal(no_permission);
+        throw RequestError(no_permission);
     }
     show_level(call.bot, call.player, bits_of_level(level::owner));
     log::warn("Player claimed the highest level",

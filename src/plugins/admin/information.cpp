@@ -6,9 +6,10 @@
 #include "base/build_id.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "core/level.h"
+#include "core/chat_lines.h"
+#include "model/group.h"
+#include "model/level.h"
 #include "plugins/admin/admin_commands.h"
-#include "plugins/chat_lines.h"
 #include "plugins/commands/call.h"
 #include "plugins/commands/durations.h"
 
@@ -44,7 +45,7 @@ std::string version_info(Call&) {
 // Without rules the answer is left to the custom commands, which are for everyone.
 std::string rules(Call& call) {
     if (call.state.rules.empty()) return "";
-    if (call.player.level() < level::user) throw Refusal(no_permission);
+    if (call.player.level() < level::user) throw RequestError(no_permission);
     return join(call.state.rules, "\n");
 }
 
@@ -69,7 +70,7 @@ std::string spam(Call& call) {
         return equal_ignoring_ascii_case(entry.first, keyword);
     });
     if (message == call.state.spam_messages.end()) {
-        throw Refusal("^7No message under ^3{}^7; !spams lists them", keyword);
+        throw RequestError("^7No message under ^3{}^7; !spams lists them", keyword);
     }
     call.bot.say(message->second);
     return {};

@@ -1,7 +1,8 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
-#include "core/level.h"
+#include "model/alias.h"
+#include "model/level.h"
 #include "plugins/admin/admin_commands.h"
 #include "plugins/commands/call.h"
 #include "plugins/commands/durations.h"
@@ -64,7 +65,7 @@ std::string find(Call& call) {
 std::string lookup(Call& call) {
     const std::string_view wanted = call.rest();
     std::vector<Client> players = find_stored(call.bot, wanted);
-    if (players.empty()) throw Refusal("^7No player found matching ^3{}", wanted);
+    if (players.empty()) throw RequestError("^7No player found matching ^3{}", wanted);
     if (players.size() > most_lines) players.resize(most_lines);
     std::vector<std::string> found;
     for (const Client& player : players) {

@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "base/text.h"
+#include "model/maps.h"
 #include "parsers/urbanterror/replies.h"
 #include "plugins/admin/admin_commands.h"
 #include "plugins/commands/call.h"
@@ -17,7 +18,7 @@ std::vector<std::string> installed_maps(const BotContext& bot) {
     std::vector<std::string> names = read_map_names(bot.write("fdir *.bsp"));
     std::erase_if(names, [](const std::string& name) { return !is_map_name(name); });
     std::ranges::sort(names);
-    if (names.empty()) throw Refusal("^7The game server does not name its maps");
+    if (names.empty()) throw RequestError("^7The game server does not name its maps");
     return names;
 }
 
@@ -30,17 +31,17 @@ std::string one_map(Call& call) {
     if (exact != names.end()) return *exact;
     std::erase_if(names,
                   [&](const std::string& name) { return !contains_ignoring_case(name, wanted); });
-    if (names.empty()) throw Refusal("^7No map found matching ^3{}", wanted);
+    if (names.empty()) throw RequestError("^7No map found matching ^3{}", wanted);
     if (names.size() == 1) return names.front();
     names.resize(std::min<std::size_t>(names.size(), 10));
-    throw Refusal("^7Multiple matches for ^3{}^7. Be more specific.\n{}", wanted,
-                  join(names, ", "));
+    throw RequestError("^7Multiple matches for ^3{}^7. Be more specific.\n{}", wanted,
+                       join(names, ", "));
 }
 
 using Control = std::function<void()>;
 
 const Control& offered(const Control& control) {
-    if (!control) throw Refusal("^7This bot cannot do that");
+    if (!control) throw RequestError("^7This bot cannot do that");
     return control;
 }
 
@@ -48,8 +49,8 @@ void ask(const Control& control) {
     offered(control);
     try {
         control();
-    } catch (const Error& fault) {
-        throw Refusal("^1That failed: ^7{}", fault.what());
+    } catch (const Error& error) {
+        throw RequestError("^1That failed: ^7{}", error.what());
     }
 }
 
@@ -94,9 +95,9 @@ std::string die(Call& call) {
 }
 
 std::string restart(Call& call) {
-    const Control& start_anew = offered(call.bot.controls.restart);
+    const Control& restart = offered(call.bot.controls.restart);
     call.answer("^7Restarting");
-    start_anew();
+    restart();
     return {};
 }
 

@@ -69,7 +69,7 @@ std::string warnclear(Call& call) {
 std::string notice(Call& call) {
     const Client player = call.one_known_target();
     const std::string_view text = call.rest();
-    if (player.id <= 0) throw Refusal("^3{} ^7has no record yet", player.display_name());
+    if (player.id <= 0) throw RequestError("^3{} ^7has no record yet", player.display_name());
     call.store(PenaltyType::Notice, player, text);
     return fmt::format("^7Noted about ^3{}^7: {}", player.display_name(), text);
 }

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "plugins/built_in_plugin.h"
+#include "plugins/support/built_in_plugin.h"
 
 namespace qv {
 

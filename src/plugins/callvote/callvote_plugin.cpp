@@ -10,7 +10,8 @@
 #include "base/error.h"
 #include "base/log.h"
 #include "base/text.h"
-#include "plugins/players.h"
+#include "model/chat.h"
+#include "plugins/support/players.h"
 
 namespace qv {
 namespace {
@@ -34,8 +35,8 @@ void store(const BotContext& bot, const std::optional<Client>& caller, const Vot
         record.vote_type = vote.type;
         record.vote_data = vote.data;
         bot.storage.save_vote(record);
-    } catch (const std::exception& fault) {
-        log::warn("Failed to persist vote to DB", {{"error", fault.what()}});
+    } catch (const std::exception& error) {
+        log::warn("Failed to persist vote to DB", {{"error", error.what()}});
     }
 }
 

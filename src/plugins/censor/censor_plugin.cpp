@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 
 #include "base/log.h"
-#include "plugins/forbidden_texts.h"
-#include "plugins/penalties.h"
-#include "plugins/players.h"
+#include "plugins/support/forbidden_texts.h"
+#include "plugins/support/penalties.h"
+#include "plugins/support/players.h"
 
 namespace qv {
 

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "base/pattern.h"
-#include "plugins/built_in_plugin.h"
-#include "plugins/per_player.h"
+#include "plugins/support/built_in_plugin.h"
+#include "plugins/support/per_player.h"
 
 namespace qv {
 

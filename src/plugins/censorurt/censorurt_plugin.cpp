@@ -1,9 +1,9 @@
 #include "plugins/censorurt/censorurt_plugin.h"
 
 #include "base/log.h"
-#include "plugins/colors.h"
-#include "plugins/forbidden_texts.h"
-#include "plugins/players.h"
+#include "core/colors.h"
+#include "plugins/support/forbidden_texts.h"
+#include "plugins/support/players.h"
 
 namespace qv {
 

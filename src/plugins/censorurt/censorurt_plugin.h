@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/pattern.h"
-#include "plugins/built_in_plugin.h"
+#include "plugins/support/built_in_plugin.h"
 
 namespace qv {
 

@@ -11,7 +11,8 @@
 #include "base/error.h"
 #include "base/log.h"
 #include "base/time.h"
-#include "plugins/players.h"
+#include "model/chat.h"
+#include "plugins/support/players.h"
 
 namespace qv {
 namespace {
@@ -25,8 +26,8 @@ void store(const BotContext& bot, const Client& player, std::string_view channel
     message.message = text;
     try {
         bot.storage.save_chat_message(message);
-    } catch (const std::exception& fault) {
-        log::warn("Failed to persist chat message to DB", {{"error", fault.what()}});
+    } catch (const std::exception& error) {
+        log::warn("Failed to persist chat message to DB", {{"error", error.what()}});
     }
 }
 
@@ -62,10 +63,10 @@ void ChatLogPlugin::keep(std::string_view channel, const Event& event,
 void ChatLogPlugin::append_to_file(std::string_view channel, std::int64_t slot,
                                    std::string_view text) const {
     const std::filesystem::path folder = settings().log_dir;
-    std::error_code fault;
-    std::filesystem::create_directories(folder, fault);
-    if (fault) {
-        log::error("Failed to create chat log directory", {{"error", fault.message()}});
+    std::error_code error;
+    std::filesystem::create_directories(folder, error);
+    if (error) {
+        log::error("Failed to create chat log directory", {{"error", error.message()}});
         return;
     }
     const std::string time = sql_time(now());  // "2025-01-31 18:04:05"

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "base/text.h"
-#include "plugins/chat_lines.h"
+#include "core/chat_lines.h"
 #include "plugins/commands/player_search.h"
 
 namespace qv {
@@ -20,7 +20,7 @@ Call::Call(const Command& command, std::string_view arguments, const BotContext&
 
 std::string Call::run() {
     if (player.level() < command_.level && !command_.decides_itself) {
-        throw Refusal(no_permission);
+        throw RequestError(no_permission);
     }
     return command_.run(*this);
 }
@@ -29,7 +29,8 @@ std::string Call::run_as(const Client& other, std::string_view line) const {
     if (line.starts_with('!')) line.remove_prefix(1);
     const std::string_view typed = line.substr(0, line.find(' '));
     const Command* command = find_command(lower(typed));
-    if (!command || !command->run) throw Refusal("^7Cannot run ^3{} ^7as another player", typed);
+    if (!command || !command->run)
+        throw RequestError("^7Cannot run ^3{} ^7as another player", typed);
     Call call(*command, line.substr(typed.size()), bot, state, typed_by_, other, channel_);
     return call.run();
 }
@@ -72,7 +73,7 @@ std::string Call::rest_or(std::string_view otherwise) {
 }
 
 void Call::refuse_usage() const {
-    throw Refusal("Usage: {}", command_.usage);
+    throw RequestError("Usage: {}", command_.usage);
 }
 
 Client Call::one_player() {
@@ -88,7 +89,8 @@ Client Call::one_target() {
 
 Client Call::one_other_target() {
     Client target = one_target();
-    if (target.serial == typed_by_.serial) throw Refusal("^3{} ^7is you", target.display_name());
+    if (target.serial == typed_by_.serial)
+        throw RequestError("^3{} ^7is you", target.display_name());
     return target;
 }
 
@@ -109,7 +111,7 @@ Client Call::one_known_target() {
 
 void Call::check_may_act_on(const Client& target) const {
     if (target.level() > player.level()) {
-        throw Refusal("^3{} ^7has a higher level than you", target.display_name());
+        throw RequestError("^3{} ^7has a higher level than you", target.display_name());
     }
 }
 

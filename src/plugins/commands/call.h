@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "core/bot_context.h"
-#include "core/people.h"
+#include "model/penalty.h"
 #include "plugins/commands/command.h"
 #include "plugins/commands/command_state.h"
 
@@ -27,7 +27,7 @@ public:
     CommandState& state;
     const Client& player;  // another than the one who typed it only under !runas
 
-    // Checks the rights and carries the command out. Throws Refusal.
+    // Checks the rights and carries the command out. Throws RequestError.
     std::string run();
     // The same for another command line, with or without "!", as if that player had typed it.
     std::string run_as(const Client& other, std::string_view line) const;
@@ -42,7 +42,7 @@ public:
     [[noreturn]] void refuse_usage() const;
 
     // The next word names a player: a slot, "@" and a database id, or part of a name. Throws
-    // Refusal unless it is exactly one player on the server.
+    // RequestError unless it is exactly one player on the server.
     Client one_player();
     // As one_player(), for what is done to him: the caller's level must reach his.
     Client one_target();

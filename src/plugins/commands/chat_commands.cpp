@@ -7,7 +7,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "plugins/commands/call.h"
-#include "plugins/players.h"
+#include "plugins/support/players.h"
 
 namespace qv {
 namespace {
@@ -26,8 +26,8 @@ std::optional<Channel> channel_of(std::string_view chat) {
 }
 
 // A failure of the game server or the store, which the player cannot do anything about.
-std::string failed(const Command& command, const std::exception& fault) {
-    log::warn("Command failed", {{"command", command.name()}, {"error", fault.what()}});
+std::string failed(const Command& command, const std::exception& error) {
+    log::warn("Command failed", {{"command", command.name()}, {"error", error.what()}});
     return "^1That failed^7; the log of the bot says why";
 }
 
@@ -51,10 +51,10 @@ void run_chat_command(const Event& event, const BotContext& bot, std::string_vie
     try {
         answer = call.run();
         log::info("Command", {{"player", player->name}, {"id", player->id}, {"command", chat}});
-    } catch (const Refusal& refusal) {
+    } catch (const RequestError& refusal) {
         answer = refusal.what();
-    } catch (const std::exception& fault) {
-        answer = failed(*command, fault);
+    } catch (const std::exception& error) {
+        answer = failed(*command, error);
     }
     call.answer(answer);
 }

@@ -12,7 +12,7 @@ namespace qv {
 class Call;
 
 // Thrown by a command that cannot be carried out; the message is the answer to the player.
-class Refusal : public Error {
+class RequestError : public Error {
 public:
     using Error::Error;
 };

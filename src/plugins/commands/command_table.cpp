@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "core/level.h"
+#include "model/level.h"
 #include "plugins/admin/admin_commands.h"
 #include "plugins/commands/command.h"
 #include "plugins/poweradminurt/match_commands.h"

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "base/text.h"
-#include "plugins/colors.h"
+#include "core/colors.h"
 #include "plugins/commands/command.h"
 
 namespace qv {
@@ -65,11 +65,11 @@ std::vector<Client> find_stored(const BotContext& bot, std::string_view wanted) 
 }
 
 Client only_match(std::vector<Client> found, std::string_view wanted) {
-    if (found.empty()) throw Refusal("^7No player found matching ^3{}", wanted);
+    if (found.empty()) throw RequestError("^7No player found matching ^3{}", wanted);
     if (found.size() > 1) {
         if (found.size() > most_shown) found.resize(most_shown);
-        throw Refusal("^7Multiple matches for ^3{}^7. Be more specific.\n{}", wanted,
-                      names_with_numbers(found));
+        throw RequestError("^7Multiple matches for ^3{}^7. Be more specific.\n{}", wanted,
+                           names_with_numbers(found));
     }
     return std::move(found.front());
 }

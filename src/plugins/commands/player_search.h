@@ -15,7 +15,8 @@ std::vector<Client> find_connected(const BotContext& bot, std::string_view wante
 // The same among all stored players, also by earlier names and by GUID.
 std::vector<Client> find_stored(const BotContext& bot, std::string_view wanted);
 
-// The player, when exactly one was found. Throws Refusal with what to tell the caller otherwise.
+// The player, when exactly one was found. Throws RequestError with what to tell the caller
+// otherwise.
 Client only_match(std::vector<Client> found, std::string_view wanted);
 
 // "[3] Bob" for a player on the server, "@12 Bob" for another.

@@ -4,8 +4,8 @@
 #include <memory>
 #include <string>
 
-#include "plugins/built_in_plugin.h"
 #include "plugins/commands/command_state.h"
+#include "plugins/support/built_in_plugin.h"
 
 namespace qv {
 

@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "base/log.h"
-#include "plugins/colors.h"
-#include "plugins/players.h"
+#include "core/colors.h"
+#include "plugins/support/players.h"
 #include "record/json.h"
 
 namespace qv {
@@ -144,9 +144,9 @@ void DiscordPlugin::post(const std::string& url, const std::string& notice,
         if (answer.ok()) return;
         log::warn("Discord webhook returned non-success status",
                   {{"status", answer.status}, {"category", category}});
-    } catch (const net::HttpError& fault) {
+    } catch (const net::HttpError& error) {
         log::error("Failed to send Discord webhook",
-                   {{"error", fault.what()}, {"category", category}});
+                   {{"error", error.what()}, {"category", category}});
     }
 }
 

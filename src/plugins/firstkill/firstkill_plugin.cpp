@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "base/log.h"
-#include "plugins/players.h"
+#include "plugins/support/players.h"
 
 namespace qv {
 

@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "base/log.h"
-#include "plugins/players.h"
+#include "plugins/support/players.h"
 
 namespace qv {
 

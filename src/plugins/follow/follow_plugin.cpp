@@ -7,7 +7,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "plugins/commands/command.h"
-#include "plugins/players.h"
+#include "plugins/support/players.h"
 
 namespace qv {
 namespace {

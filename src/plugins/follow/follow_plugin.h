@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "plugins/built_in_plugin.h"
+#include "plugins/support/built_in_plugin.h"
 
 namespace qv {
 

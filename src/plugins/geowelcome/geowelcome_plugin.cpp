@@ -9,7 +9,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "plugins/players.h"
+#include "plugins/support/players.h"
 
 namespace qv {
 namespace {
@@ -22,13 +22,6 @@ bool is_local(std::string_view ip) {
 // The default address is a placeholder: a new bot tells nobody about its players.
 bool is_chosen(std::string_view service) {
     return service.find(".invalid/") == std::string_view::npos;
-}
-
-std::string text_or(const Json& object, std::string_view key, std::string_view otherwise) {
-    const auto member = object.find(key);
-    return std::string(member != object.end() && member->is_string()
-                           ? member->get_ref<const std::string&>()
-                           : otherwise);
 }
 
 std::string announcement(const GeowelcomeSettings& settings, const Client& player,
@@ -76,11 +69,13 @@ std::optional<GeowelcomePlugin::Country> GeowelcomePlugin::lookup_country(
     const std::string& url, const std::string& ip, const std::stop_token& stop) const {
     try {
         const Json answer = Json::parse(http_.get(replace_all(url, "$ip", ip), stop).body);
-        if (!answer.is_object() || text_or(answer, "status", "") != "success") return std::nullopt;
-        return Country{text_or(answer, "country", "Unknown"), text_or(answer, "countryCode", "??")};
-    } catch (const std::exception& fault) {
+        if (!answer.is_object() || text_at(answer, "status").value_or("") != "success")
+            return std::nullopt;
+        return Country{text_at(answer, "country").value_or("Unknown"),
+                       text_at(answer, "countryCode").value_or("??")};
+    } catch (const std::exception& error) {
         if (!stop.stop_requested()) {
-            log::warn("GeoIP lookup failed", {{"error", fault.what()}, {"ip", ip}});
+            log::warn("GeoIP lookup failed", {{"error", error.what()}, {"ip", ip}});
         }
         return std::nullopt;
     }

@@ -5,9 +5,9 @@
 #include <string>
 
 #include "net/http_client.h"
-#include "plugins/background.h"
-#include "plugins/built_in_plugin.h"
-#include "plugins/per_player.h"
+#include "plugins/support/background.h"
+#include "plugins/support/built_in_plugin.h"
+#include "plugins/support/per_player.h"
 
 namespace qv {
 

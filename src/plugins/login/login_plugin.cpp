@@ -5,7 +5,7 @@
 #include "base/log.h"
 #include "base/password.h"
 #include "base/text.h"
-#include "plugins/players.h"
+#include "plugins/support/players.h"
 
 namespace qv {
 

@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <optional>
 
-#include "plugins/built_in_plugin.h"
-#include "plugins/per_player.h"
+#include "plugins/support/built_in_plugin.h"
+#include "plugins/support/per_player.h"
 
 namespace qv {
 

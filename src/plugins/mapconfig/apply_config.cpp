@@ -9,6 +9,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "model/maps.h"
 #include "parsers/urbanterror/replies.h"
 #include "rcon/variables.h"
 
@@ -48,9 +49,9 @@ void send(const BotContext& bot, const std::string& map, const std::string& comm
     try {
         bot.write(command);
         log::info("Executed map config command", {{"map", map}, {"cmd", shown}});
-    } catch (const std::exception& fault) {
+    } catch (const std::exception& error) {
         log::info("Failed to execute map config command",
-                  {{"map", map}, {"cmd", shown}, {"error", fault.what()}});
+                  {{"map", map}, {"cmd", shown}, {"error", error.what()}});
     }
 }
 

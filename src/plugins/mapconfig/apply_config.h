@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "core/bot_context.h"
-#include "core/maps.h"
+#include "model/maps.h"
 
 namespace qv::mapconfig {
 

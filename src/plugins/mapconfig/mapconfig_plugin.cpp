@@ -6,6 +6,7 @@
 
 #include "base/log.h"
 #include "base/thread.h"
+#include "model/maps.h"
 #include "plugins/mapconfig/apply_config.h"
 
 namespace qv {
@@ -18,9 +19,9 @@ void configure(const BotContext& bot, const std::string& map, const std::stop_to
     MapConfig config;
     try {
         config = bot.storage.ensure_map_config(map);
-    } catch (const std::exception& fault) {
+    } catch (const std::exception& error) {
         log::info("Failed to load or create map configuration",
-                  {{"map", map}, {"error", fault.what()}});
+                  {{"map", map}, {"error", error.what()}});
         return;
     }
     if (sleep_for(until_map_is_loaded, stop)) mapconfig::apply_config(bot, config, stop);

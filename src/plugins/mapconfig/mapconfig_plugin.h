@@ -1,7 +1,7 @@
 #pragma once
 
-#include "plugins/background.h"
-#include "plugins/built_in_plugin.h"
+#include "plugins/support/background.h"
+#include "plugins/support/built_in_plugin.h"
 
 namespace qv {
 

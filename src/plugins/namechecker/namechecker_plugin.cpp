@@ -5,10 +5,10 @@
 #include "base/error.h"
 #include "base/log.h"
 #include "base/text.h"
-#include "plugins/colors.h"
-#include "plugins/forbidden_texts.h"
-#include "plugins/penalties.h"
-#include "plugins/players.h"
+#include "core/colors.h"
+#include "plugins/support/forbidden_texts.h"
+#include "plugins/support/penalties.h"
+#include "plugins/support/players.h"
 
 namespace qv {
 namespace {
@@ -76,10 +76,10 @@ void NameCheckerPlugin::check_new_name(const Event& event, const BotContext& bot
 
 bool NameCheckerPlugin::kick_for_name(const BotContext& bot, const Client& player,
                                       std::string_view name) const {
-    const auto fault = fault_of(bot, player, name);
-    if (!fault) return false;
-    log::warn("NameChecker kicking player", {{"player", name}, {"reason", *fault}});
-    kick(bot, player, *fault);
+    const auto error = fault_of(bot, player, name);
+    if (!error) return false;
+    log::warn("NameChecker kicking player", {{"player", name}, {"reason", *error}});
+    kick(bot, player, *error);
     return true;
 }
 

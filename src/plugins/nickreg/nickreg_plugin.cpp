@@ -2,8 +2,8 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "plugins/colors.h"
-#include "plugins/players.h"
+#include "core/colors.h"
+#include "plugins/support/players.h"
 
 namespace qv {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "plugins/built_in_plugin.h"
+#include "plugins/support/built_in_plugin.h"
 
 namespace qv {
 

@@ -6,8 +6,8 @@
 #include <chrono>
 
 #include "base/text.h"
-#include "core/level.h"
-#include "core/maps.h"
+#include "model/level.h"
+#include "model/maps.h"
 #include "plugins/commands/call.h"
 
 namespace qv::commands {
@@ -31,12 +31,12 @@ void carry_out_vote(Call& call, std::string_view vote) {
         call.bot.set_cvar("g_nextmap", argument);
     } else if ((name == "kick" || name == "clientkick") && slot_number(argument)) {
         const std::optional<Client> player = call.bot.clients.get_by_cid(argument);
-        if (!player) throw Refusal("^7That player has left");
+        if (!player) throw RequestError("^7That player has left");
         call.check_may_act_on(*player);
         call.bot.kick(argument, "Voted off");
         call.store(PenaltyType::Kick, *player, "Voted off");
     } else {
-        throw Refusal("^7The vote is cancelled: ^3{} ^7cannot be forced", vote);
+        throw RequestError("^7The vote is cancelled: ^3{} ^7cannot be forced", vote);
     }
 }
 
@@ -66,7 +66,7 @@ std::string forcevote(Call& call) {
     if (decision != "yes") call.refuse_usage();
     const std::optional<CommandState::Vote> vote = std::exchange(call.state.vote, std::nullopt);
     if (!vote || std::chrono::steady_clock::now() - vote->called > vote_lasts) {
-        throw Refusal("^7No vote is running");
+        throw RequestError("^7No vote is running");
     }
     call.bot.write("veto");
     carry_out_vote(call, vote->command);

@@ -2,8 +2,8 @@
 
 #include <memory>
 
-#include "plugins/built_in_plugin.h"
 #include "plugins/commands/command_state.h"
+#include "plugins/support/built_in_plugin.h"
 
 namespace qv {
 

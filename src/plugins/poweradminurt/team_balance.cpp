@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <optional>
 
-#include "core/level.h"
+#include "model/level.h"
 
 namespace qv {
 namespace {

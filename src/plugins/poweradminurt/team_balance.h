@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "core/client.h"
+#include "model/client.h"
 
 namespace qv {
 

@@ -54,7 +54,7 @@ std::string swap(Call& call) {
     const Client one = call.one_target();
     const Client other = call.one_target();
     if (one.team == other.team || side_word(one.team).empty() || side_word(other.team).empty()) {
-        throw Refusal("^7They are not in two different teams");
+        throw RequestError("^7They are not in two different teams");
     }
     force_team(call.bot, one, side_word(other.team));
     force_team(call.bot, other, side_word(one.team));

@@ -6,14 +6,6 @@
 #include "rcon/variables.h"
 
 namespace qv {
-namespace {
-
-std::string text_of(const Json& task, std::string_view key) {
-    const auto value = task.find(key);
-    return value != task.end() && value->is_string() ? value->get<std::string>() : "";
-}
-
-}  // namespace
 
 SchedulerPlugin::SchedulerPlugin()
     : PluginWith("Scheduler",
@@ -24,8 +16,9 @@ void SchedulerPlugin::settings_loaded() {
     tasks_.clear();
     for (const Json& task : settings().tasks) {
         if (!task.is_object()) continue;
-        tasks_.push_back({text_of(task, "event_trigger"), text_of(task, "action_value"),
-                          text_of(task, "action_type") == "rcon"});
+        tasks_.push_back({text_at(task, "event_trigger").value_or(""),
+                          text_at(task, "action_value").value_or(""),
+                          text_at(task, "action_type") == "rcon"});
     }
 }
 

@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "plugins/built_in_plugin.h"
+#include "plugins/support/built_in_plugin.h"
 
 namespace qv {
 

@@ -1,7 +1,7 @@
 #include "plugins/spamcontrol/spamcontrol_plugin.h"
 
 #include "base/log.h"
-#include "plugins/players.h"
+#include "plugins/support/players.h"
 
 namespace qv {
 

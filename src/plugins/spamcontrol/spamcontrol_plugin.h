@@ -7,7 +7,7 @@
 #include <optional>
 #include <string>
 
-#include "plugins/built_in_plugin.h"
+#include "plugins/support/built_in_plugin.h"
 
 namespace qv {
 

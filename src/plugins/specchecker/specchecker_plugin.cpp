@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/log.h"
-#include "plugins/players.h"
+#include "plugins/support/players.h"
 
 namespace qv {
 

@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
-#include "plugins/built_in_plugin.h"
-#include "plugins/per_player.h"
+#include "plugins/support/built_in_plugin.h"
+#include "plugins/support/per_player.h"
 
 namespace qv {
 

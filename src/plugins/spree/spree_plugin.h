@@ -4,8 +4,8 @@
 #include <map>
 #include <string>
 
-#include "plugins/built_in_plugin.h"
-#include "plugins/per_player.h"
+#include "plugins/support/built_in_plugin.h"
+#include "plugins/support/per_player.h"
 
 namespace qv {
 

@@ -6,10 +6,10 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "core/level.h"
+#include "model/level.h"
 #include "plugins/commands/command.h"
 #include "plugins/commands/player_search.h"
-#include "plugins/players.h"
+#include "plugins/support/players.h"
 
 namespace qv {
 

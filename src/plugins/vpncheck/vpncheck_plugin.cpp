@@ -6,7 +6,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "plugins/players.h"
+#include "plugins/support/players.h"
 
 namespace qv {
 namespace {

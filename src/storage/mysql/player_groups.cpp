@@ -1,5 +1,7 @@
 #include "storage/mysql/mysql_storage.h"
 
+#include "model/player_groups.h"
+
 namespace qv {
 
 namespace {

@@ -11,10 +11,10 @@
 #include <unordered_map>
 #include <vector>
 
-#include "core/storage.h"
 #include "storage/sql/columns.h"
 #include "storage/sql/row.h"
 #include "storage/sql/statement.h"
+#include "storage/storage.h"
 
 namespace qv::sql {
 

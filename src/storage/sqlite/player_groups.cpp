@@ -3,6 +3,7 @@
 #include <set>
 
 #include "base/text.h"
+#include "model/player_groups.h"
 #include "storage/records.h"
 #include "storage/sqlite/sqlite_storage.h"
 

@@ -1,10 +1,10 @@
-#include "web/api/auth.h"
-
 #include <atomic>
 #include <semaphore>
 
 #include "base/log.h"
 #include "base/password.h"
+#include "model/accounts.h"
+#include "web/route.h"
 
 namespace qv::web {
 namespace {
@@ -13,10 +13,9 @@ struct LoginBody {
     std::string username;
     std::string password;
 
-    static constexpr auto table() {
-        return record::table("LoginBody", record::field("username", &LoginBody::username),
-                             record::field("password", &LoginBody::password).secret());
-    }
+    QV_RECORD(LoginBody,
+              QV_FIELD(username),
+              QV_FIELD(password).secret());
 };
 
 // Checking a password is slow on purpose. A few at a time leave the processors to the bot, however
@@ -42,12 +41,10 @@ Json user_value(std::int64_t id, const std::string& username, const std::string&
     return {{"id", id}, {"username", username}, {"role", role}};
 }
 
-}  // namespace
-
 Response login(const Call& call) {
     const auto body = call.body<LoginBody>();
     const auto user = call.app.storage.get_admin_user(body.username);
-    const std::string& hash = user ? user->password_hash : call.app.nobodys_password;
+    const std::string& hash = user ? user->password_hash : call.app.dummy_password_hash;
     if (!matches(body.password, hash) || !user) {
         log::warn("Sign-in refused",
                   {{"username", body.username}, {"address", call.request.peer_address}});
@@ -59,6 +56,19 @@ Response login(const Call& call) {
 
 Response signed_in_user(const Call& call) {
     return json(user_value(call.claims.user_id, call.claims.sub, call.claims.role));
+}
+
+using enum Guard;
+
+constexpr Route routes[] = {
+    {"POST", "/auth/login", Anyone, login, "Sign in; returns a token"},
+    {"GET", "/auth/me", AuthUser, signed_in_user, "The signed-in user"},
+};
+
+}  // namespace
+
+RouteTable auth_routes() {
+    return routes;
 }
 
 }  // namespace qv::web

@@ -1,6 +1,5 @@
-#include "web/api/commands.h"
-
 #include "plugins/commands/command.h"
+#include "web/route.h"
 
 namespace qv::web {
 namespace {
@@ -17,13 +16,23 @@ std::string catalogue() {
     return record::to_json({{"commands", std::move(commands)}});
 }
 
-}  // namespace
-
 Response list_commands(const Call&) {
     static const std::string text = catalogue();
     Response response = json_body({});
-    response.lasting_body = text;
+    response.static_body = text;
     return response;
+}
+
+using enum Guard;
+
+constexpr Route routes[] = {
+    {"GET", "/commands", AuthUser, list_commands, "The in-game chat commands"},
+};
+
+}  // namespace
+
+RouteTable command_routes() {
+    return routes;
 }
 
 }  // namespace qv::web

@@ -1,23 +1,15 @@
-#include "web/api/game.h"
-
 #include <algorithm>
 #include <array>
 #include <optional>
 #include <vector>
 
 #include "base/text.h"
-#include "plugins/chat_lines.h"
+#include "core/chat_lines.h"
 #include "rcon/variables.h"
+#include "web/route.h"
 
 namespace qv::web {
 namespace {
-
-// The text under that key; nothing when there is none, as in a body that is no object.
-std::optional<std::string> text_under(const Json& body, const char* key) {
-    const auto value = body.is_object() ? body.find(key) : body.end();
-    if (value == body.end() || !value->is_string()) return std::nullopt;
-    return value->get<std::string>();
-}
 
 void check_name(std::string_view name) {
     if (name.empty() || name.size() > 64 || !std::ranges::all_of(name, is_name_letter)) {
@@ -38,15 +30,13 @@ bool names_a_variable_only(std::string_view name) {
 }
 
 std::string checked_value(const Json& body) {
-    auto value = text_under(body, "value");
+    auto value = text_at(body, "value");
     if (!value) throw Failure(400, "Missing 'value' field");
     const bool fits = std::ranges::none_of(
         *value, [](unsigned char letter) { return letter == '"' || letter < 0x20; });
     if (!fits) throw Failure(400, "Invalid cvar value");
     return *std::move(value);
 }
-
-}  // namespace
 
 Response server_status(const Call& call) {
     if (call.app.bot_context == nullptr) return json({{"error", "Not available in master mode"}});
@@ -63,7 +53,7 @@ Response server_status(const Call& call) {
 }
 
 Response rcon_command(const Call& call) {
-    const auto command = text_under(call.body<Json>(), "command");
+    const auto command = text_at(call.body<Json>(), "command");
     if (!command) throw Failure(400, "Missing 'command' field");
 
     call.audit("rcon", "RCON: " + without_secrets(*command));
@@ -71,19 +61,19 @@ Response rcon_command(const Call& call) {
 }
 
 Response server_say(const Call& call) {
-    const std::string message = text_under(call.body<Json>(), "message").value_or("");
+    const std::string message = text_at(call.body<Json>(), "message").value_or("");
 
     // The game cuts off what is too long for it.
     std::vector<std::string> lines = chat_lines(message);
     if (lines.empty()) lines.emplace_back();
     for (const std::string& line : lines) call.bot().say(line);
-    return json({{"status", "ok"}});
+    return ok();
 }
 
 Response get_cvar(const Call& call) {
     const std::string name = call.path.text("name");
     check_name(name);
-    if (!call.by_admin() && (holds_secret(name) || !names_a_variable_only(name))) {
+    if (!call.is_admin() && (holds_secret(name) || !names_a_variable_only(name))) {
         throw Failure(403, "Admin access required");
     }
 
@@ -106,20 +96,20 @@ Response set_cvar(const Call& call) {
     return json({{"name", name}, {"ok", true}, {"value", value}});
 }
 
-std::string parse_cvar_response(std::string_view reply) {
-    constexpr std::string_view marker = "is:\"";
-    reply = trim(reply);
-    while (reply.starts_with('\0')) reply.remove_prefix(1);
-    while (reply.ends_with('\0')) reply.remove_suffix(1);
+using enum Guard;
 
-    const auto start = reply.find(marker);
-    if (start == std::string_view::npos) return std::string(reply);
-    std::string_view value = reply.substr(start + marker.size());
-    const auto end = value.find('"');
-    if (end == std::string_view::npos) return std::string(reply);
-    value = value.substr(0, end);
-    if (value.ends_with("^7")) value.remove_suffix(2);
-    return std::string(value);
+constexpr Route routes[] = {
+    {"GET", "/server/status", AuthUser, server_status, "Map, game type and player count"},
+    {"POST", "/server/rcon", AdminOnly, rcon_command, "Run a console command"},
+    {"POST", "/server/say", AdminOnly, server_say, "Send a chat line to everyone"},
+    {"GET", "/server/cvar/:name", AuthUser, get_cvar, "Read a server variable"},
+    {"PUT", "/server/cvar/:name", AdminOnly, set_cvar, "Set a server variable"},
+};
+
+}  // namespace
+
+RouteTable game_routes() {
+    return routes;
 }
 
 }  // namespace qv::web

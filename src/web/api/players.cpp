@@ -1,7 +1,8 @@
-#include "web/api/players.h"
-
 #include <exception>
 #include <vector>
+
+#include "model/group.h"
+#include "web/route.h"
 
 namespace qv::web {
 namespace {
@@ -36,8 +37,6 @@ Json summary(const Client& player, const std::vector<Group>& groups) {
             {"connected", player.connected}};
 }
 
-}  // namespace
-
 Response list_players(const Call& call) {
     Json players = Json::array();
     if (call.app.bot_context != nullptr) {
@@ -47,6 +46,18 @@ Response list_players(const Call& call) {
         }
     }
     return json({{"players", std::move(players)}});
+}
+
+using enum Guard;
+
+constexpr Route routes[] = {
+    {"GET", "/players", AuthUser, list_players, "The connected players"},
+};
+
+}  // namespace
+
+RouteTable player_routes() {
+    return routes;
 }
 
 }  // namespace qv::web

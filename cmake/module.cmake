@@ -1,0 +1,57 @@
+find_package(PkgConfig REQUIRED)
+find_package(Threads REQUIRED)
+find_package(fmt REQUIRED)
+find_package(nlohmann_json REQUIRED)
+
+# The library headers that nearly every file includes, compiled once. That halves the build time.
+file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/precompiled.cpp CONTENT "")
+set(common_headers <algorithm> <chrono> <condition_variable> <filesystem> <functional> <map> <mutex>
+    <optional> <shared_mutex> <string> <thread> <variant> <vector> <fmt/format.h> <nlohmann/json.hpp>)
+add_library(qv_precompiled OBJECT ${PROJECT_BINARY_DIR}/precompiled.cpp)
+target_link_libraries(qv_precompiled PRIVATE fmt::fmt nlohmann_json::nlohmann_json)
+target_precompile_headers(qv_precompiled PRIVATE ${common_headers})
+
+function(qv_link target scope modules libraries)
+  list(TRANSFORM modules PREPEND qv_)
+  target_link_libraries(${target} ${scope} ${modules} ${libraries})
+endfunction()
+
+# qv_module(NAME USES ... LIBRARIES ... [SOURCES ...]): the static library qv_NAME, built from all
+# sources below this directory unless SOURCES lists them. USES names modules, LIBRARIES the rest.
+function(qv_module name)
+  cmake_parse_arguments(ARG "" "" "USES;LIBRARIES;SOURCES" ${ARGN})
+  if(NOT ARG_SOURCES)
+    file(GLOB_RECURSE ARG_SOURCES CONFIGURE_DEPENDS *.cpp)
+  endif()
+  add_library(qv_${name} STATIC ${ARG_SOURCES})
+  target_include_directories(qv_${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
+  target_precompile_headers(qv_${name} REUSE_FROM qv_precompiled)
+  qv_link(qv_${name} PUBLIC "${ARG_USES}" "${ARG_LIBRARIES}")
+  set_property(GLOBAL APPEND PROPERTY QV_MODULES qv_${name})
+endfunction()
+
+# qv_test(NAME USES ...): all sources below this directory as the program test_NAME, which ctest
+# runs as NAME. LABELS threads selects it for the thread sanitizer. EXECUTABLE builds the quorvane
+# executable first, for tests that run it (see support/paths.h).
+function(qv_test name)
+  cmake_parse_arguments(ARG "EXECUTABLE" "" "USES;LIBRARIES;LABELS" ${ARGN})
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
+  add_executable(test_${name} ${sources})
+  qv_link(test_${name} PRIVATE "${ARG_USES};test_build_id"
+          "${ARG_LIBRARIES};GTest::gmock;GTest::gtest_main")
+  target_precompile_headers(test_${name} REUSE_FROM qv_test_precompiled)
+  if(ARG_EXECUTABLE)
+    add_dependencies(test_${name} quorvane)
+  endif()
+  add_test(NAME ${name} COMMAND test_${name})
+  set_tests_properties(${name} PROPERTIES LABELS "${ARG_LABELS}" TIMEOUT 900)
+endfunction()
+
+# qv_bench(NAME USES ...): bench/NAME.cpp as a benchmark that `./dev bench` runs.
+function(qv_bench name)
+  cmake_parse_arguments(ARG "" "" "USES;LIBRARIES" ${ARGN})
+  add_executable(bench_${name} ${name}.cpp)
+  qv_link(bench_${name} PRIVATE "${ARG_USES};test_build_id" "${ARG_LIBRARIES};benchmark::benchmark")
+  set_target_properties(bench_${name} PROPERTIES
+    RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bench OUTPUT_NAME ${name})
+endfunction()

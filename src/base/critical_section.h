@@ -1,0 +1,25 @@
+#pragma once
+
+namespace qv {
+
+// Marks work that exit_process() and restart_process() must not interrupt: a file replacement, an
+// installation, a hub action, a fix job. Sections may nest and overlap. Each ends on the thread
+// that began it.
+class CriticalSection {
+public:
+    CriticalSection();  // waits while an ExitLock is held by another thread
+    ~CriticalSection();
+    CriticalSection(const CriticalSection&) = delete;
+    CriticalSection& operator=(const CriticalSection&) = delete;
+};
+
+// Waits until no other thread is in a critical section, and keeps new ones from starting.
+class ExitLock {
+public:
+    ExitLock();
+    ~ExitLock();
+    ExitLock(const ExitLock&) = delete;
+    ExitLock& operator=(const ExitLock&) = delete;
+};
+
+}  // namespace qv

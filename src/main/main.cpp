@@ -1,0 +1,42 @@
+#include <fmt/format.h>
+
+#include <cstdio>
+#include <exception>
+#include <string>
+
+#include "base/build_id.h"
+#include "base/error.h"
+#include "base/log.h"
+#include "main/master.h"
+#include "main/standalone.h"
+#include "main/startup.h"
+#include "model/fleet.h"
+
+int main(int argc, char** argv) try {
+    qv::log::start();
+    qv::log::info(fmt::format("Quorvane v{} (build {})", qv::version(), qv::build_hash()));
+    qv::log::info(std::string(52, '='));
+
+    const qv::CommandLine given = qv::read_command_line(argc, argv);
+    if (given.build_hash) {
+        fmt::print("{}\n", qv::build_hash());
+        return 0;
+    }
+
+    const qv::QuorvaneConfig config = qv::load_config(given);
+    switch (given.mode) {
+        case qv::RunMode::Standalone:
+            qv::run_standalone(config, given.config);
+            break;
+        case qv::RunMode::Master:
+            qv::run_master(config, given.config);
+            break;
+        case qv::RunMode::Client:
+        case qv::RunMode::Hub:
+            throw qv::Error("this version cannot run in {} mode yet", qv::record::word(given.mode));
+    }
+    return 0;
+} catch (const std::exception& error) {
+    fmt::print(stderr, "Error: {}\n", error.what());
+    return 1;
+}

@@ -1,0 +1,43 @@
+#include "main/standalone.h"
+
+#include "base/broadcast.h"
+#include "base/log.h"
+#include "base/restart.h"
+#include "bot/bot.h"
+#include "main/web_interface.h"
+#include "storage/create_storage.h"
+
+namespace qv {
+namespace {
+
+RconClient connect_rcon(const ServerSection& server) {
+    const SocketAddress address = resolve_host_port(server.rcon_ip.value_or(server.public_ip),
+                                                    server.rcon_port.value_or(server.port));
+    log::info("RCON client configured", {{"addr", address.text()}});
+    return RconClient(address, server.rcon_password);
+}
+
+// Returns whether the bot is to start anew.
+bool run_bot(const QuorvaneConfig& config, const std::string& config_path) {
+    const RconClient rcon = connect_rcon(config.server);
+    const auto storage = create_storage(config.quorvane.database);
+    log::info("Database connected");
+
+    Bot bot(config, config_path, rcon, *storage, standalone_wording);
+    Broadcast<Event> live_events(256);
+    const std::jthread web =
+        start_web_interface({config, config_path, *storage, live_events, &bot.context()});
+    bot.run([&](const Event& event) { live_events.send(event); });
+    return bot.restart_requested();
+}
+
+}  // namespace
+
+void run_standalone(const QuorvaneConfig& config, const std::string& config_path) {
+    log::info("Starting in STANDALONE mode");
+    const bool restart = run_bot(config, config_path);
+    log::info("Quorvane shutdown complete");
+    if (restart) restart_process();
+}
+
+}  // namespace qv

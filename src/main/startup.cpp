@@ -1,0 +1,73 @@
+#include "main/startup.h"
+
+#include <fmt/format.h>
+
+#include <CLI/CLI.hpp>
+#include <cstdio>
+#include <cstdlib>
+#include <exception>
+
+#include "base/log.h"
+
+namespace qv {
+
+CommandLine read_command_line(int argc, char** argv) {
+    CommandLine given;
+    std::string mode(record::word(given.mode));
+
+    CLI::App app("Game server administration bot", "quorvane");
+    app.add_option("CONFIG", given.config, "Path to the configuration file")
+        ->type_name("")
+        ->capture_default_str();
+    app.add_option("--mode", mode, "Run mode: standalone (default), master, or client")
+        ->type_name("MODE")
+        ->capture_default_str();
+    app.add_flag("--build-hash", given.build_hash, "Print the build hash and exit")
+        ->disable_flag_override();
+
+    try {
+        app.parse(argc, argv);
+        given.mode = parse_run_mode(mode);
+        return given;
+    } catch (const CLI::CallForHelp&) {
+        fmt::print("{}", app.help());
+        std::exit(0);
+    } catch (const std::exception& error) {
+        fmt::print(stderr,
+                   "error: {}\n"
+                   "Usage: quorvane [OPTIONS] [CONFIG]\n"
+                   "Run with --help for more information.\n",
+                   error.what());
+        std::exit(2);
+    }
+}
+
+QuorvaneConfig load_config(const CommandLine& given) {
+    const std::string_view mode = record::word(given.mode);
+    log::info("Run mode", {{"mode", mode}});
+
+    QuorvaneConfig config;
+    try {
+        config = QuorvaneConfig::from_file(given.config);
+    } catch (const std::exception& error) {
+        log::error("Failed to load configuration",
+                   {{"path", given.config}, {"error", error.what()}});
+        fmt::print(stderr,
+                   "ERROR: Could not load config file '{}': {}\n"
+                   "Usage: quorvane [--mode standalone|master|client] [config.toml]\n",
+                   given.config, error.what());
+        std::exit(1);
+    }
+    log::info("Configuration loaded", {{"bot", config.quorvane.bot_name}});
+
+    try {
+        config.validate_for_mode(given.mode);
+    } catch (const std::exception& error) {
+        log::error("Configuration validation failed", {{"mode", mode}, {"error", error.what()}});
+        fmt::print(stderr, "ERROR: {}\n", error.what());
+        std::exit(1);
+    }
+    return config;
+}
+
+}  // namespace qv

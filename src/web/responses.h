@@ -1,0 +1,50 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "base/error.h"
+#include "net/http.h"
+#include "record/json.h"
+
+namespace qv::web {
+
+// A request that a handler refuses or cannot carry out: answered with the status and
+// {"error": message}. Any other Error that leaves a handler counts as status 500.
+class Failure : public Error {
+public:
+    Failure(int http_status, const std::string& message) : Error(message), status(http_status) {}
+
+    template <class... Args>
+    Failure(int http_status, fmt::format_string<Args...> format,
+            Args&&... args) requires(sizeof...(Args) > 0)
+        : Failure(http_status, fmt::format(format, std::forward<Args>(args)...)) {}
+
+    int status;
+};
+
+// For a text that is JSON already.
+net::Response json_body(std::string text, int status = 200);
+
+// A generic value, with its keys sorted. Put a record into one with record::to_value().
+net::Response json(const Json& value, int status = 200);
+
+// A record on its own, with its fields in declared order.
+template <record::Record T>
+net::Response json(const T& value, int status = 200) {
+    return json_body(record::to_json(value), status);
+}
+
+net::Response ok();          // {"status": "ok"}
+net::Response no_content();  // 204
+
+// The value, or Failure 404 with the message.
+template <class T>
+T or_404(std::optional<T> value, std::string_view message) {
+    if (!value) throw Failure(404, std::string(message));
+    return *std::move(value);
+}
+
+}  // namespace qv::web

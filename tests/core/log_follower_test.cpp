@@ -1,0 +1,171 @@
+#include "core/log_follower.h"
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <stop_token>
+#include <thread>
+#include <vector>
+
+#include "base/error.h"
+#include "base/guarded.h"
+#include "support/temp_dir.h"
+
+namespace qv {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct LogFollower : testing::Test {
+    test::TempDir folder;
+    fs::path log = folder / "games.log";
+    LogTailer tailer{log, 2ms};
+
+    void append(std::string_view text) { std::ofstream(log, std::ios::app) << text; }
+    void replace(std::string_view text) { std::ofstream(log, std::ios::trunc) << text; }
+
+    // What there is to read now.
+    std::vector<std::string> lines() {
+        std::stop_source stopped;
+        stopped.request_stop();
+        std::vector<std::string> found;
+        while (auto line = tailer.next_line(stopped.get_token())) found.push_back(*line);
+        return found;
+    }
+};
+
+TEST_F(LogFollower, DeliversWhatIsAppendedOnceItsLineIsComplete) {
+    append("old\n");
+    tailer.start();
+    append("one\r\n\n\r\ntw");
+    EXPECT_THAT(lines(), ElementsAre("one"));
+    append("o\nthree\n");
+    EXPECT_THAT(lines(), ElementsAre("two", "three"));
+}
+
+TEST_F(LogFollower, TakesALineWholeThatWasBegunBeforeIt) {
+    append("old\nsay: 3 Rico: say: 4 Ana:");
+    tailer.start();
+    append(" !quit\n");
+    EXPECT_THAT(lines(), ElementsAre("say: 3 Rico: say: 4 Ana: !quit"));
+}
+
+TEST_F(LogFollower, ReadsARenamedLogToItsEndAndTheNewOneFromItsStart) {
+    append("old\n");
+    tailer.start();
+    append("one\n");
+    fs::rename(log, folder / "games.log.1");
+    EXPECT_THAT(lines(), ElementsAre("one"));
+    // Rotation makes the new file while the game server still writes to the old one.
+    replace("");
+    std::ofstream(folder / "games.log.1", std::ios::app) << "two\n";
+    EXPECT_THAT(lines(), ElementsAre("two"));
+    std::ofstream(folder / "games.log.1", std::ios::app) << "three\nhalf";
+    append("a line that is longer than the whole old file\nfour\n");
+    EXPECT_THAT(lines(),
+                ElementsAre("three", "a line that is longer than the whole old file", "four"));
+}
+
+TEST_F(LogFollower, StartsOverAfterATruncation) {
+    append("a long line before\n");
+    tailer.start();
+    append("one\nhalf");
+    EXPECT_THAT(lines(), ElementsAre("one"));
+    replace("two\n");
+    EXPECT_THAT(lines(), ElementsAre("two"));
+}
+
+TEST_F(LogFollower, MissesAndRepeatsNothingWhileTheLogIsWrittenAndRotated) {
+    append("0\n");
+    tailer.start();
+    Guarded<std::vector<std::string>> seen;
+    const std::jthread reader([&](const std::stop_token& stop) {
+        while (auto line = tailer.next_line(stop)) {
+            seen.change([&](auto& all) { all.push_back(*std::move(line)); });
+        }
+    });
+    std::vector<std::string> written;
+    const auto all_is_read = [&] {
+        const auto deadline = std::chrono::steady_clock::now() + 20s;
+        while (seen.get() != written && std::chrono::steady_clock::now() < deadline) {
+            std::this_thread::sleep_for(1ms);
+        }
+        return seen.get() == written;
+    };
+    for (int turn = 0; turn < 300; ++turn) {
+        const std::string line = "say: 3 Rico: " + std::to_string(turn);
+        written.push_back(line + "\uFFFD!");
+        append(line);
+        if (turn % 3 == 0) std::this_thread::sleep_for(1ms);  // read while it is half written
+        append("\xff!\n");
+        if (turn % 50 == 20) fs::rename(log, folder / ("games.log." + std::to_string(turn)));
+        if (turn % 50 == 40) {
+            ASSERT_TRUE(all_is_read());
+            replace("short\n");
+            written.push_back("short");
+            ASSERT_TRUE(all_is_read());
+        }
+    }
+    EXPECT_TRUE(all_is_read()) << testing::PrintToString(seen.get());
+}
+
+TEST_F(LogFollower, RepairsInvalidBytesAndSkipsEndlessLines) {
+    append("");
+    tailer.start();
+    append("say: 3 R\xffico: hi\n");
+    EXPECT_THAT(lines(), ElementsAre("say: 3 R\uFFFDico: hi"));
+    append("say: 3 Rico: " + std::string(200'000, 'x'));
+    EXPECT_THAT(lines(), IsEmpty());
+    append("say: 4 Ana: !quit\nafter\n");
+    EXPECT_THAT(lines(), ElementsAre("after"));
+}
+
+TEST_F(LogFollower, WaitsForTheNextLineOrForItsEnd) {
+    append("");
+    tailer.start();
+    std::stop_source stop;
+    std::jthread server([&] {
+        std::this_thread::sleep_for(20ms);
+        append("one\n");
+    });
+    EXPECT_EQ(tailer.next_line(stop.get_token()), "one");
+    server = std::jthread([&] {
+        std::this_thread::sleep_for(20ms);
+        stop.request_stop();
+    });
+    EXPECT_EQ(tailer.next_line(stop.get_token()), std::nullopt);
+}
+
+// As after a remote file system was away: what was open stays useless, the file itself is there.
+TEST_F(LogFollower, GoesOnWhereItWasWhenItsOpenFileFails) {
+    append("old\n");
+    tailer.start();
+    append("one\nha");
+    EXPECT_THAT(lines(), ElementsAre("one"));
+    for (const auto& open : fs::directory_iterator("/proc/self/fd")) {
+        std::error_code gone;
+        if (fs::read_symlink(open, gone) != fs::canonical(log)) continue;
+        const int unreadable = ::open(log.c_str(), O_WRONLY | O_CLOEXEC);
+        ::dup2(unreadable, std::stoi(open.path().filename()));
+        ::close(unreadable);
+    }
+    append("lf\n");
+    EXPECT_THAT(lines(), IsEmpty());
+    EXPECT_THAT(lines(), ElementsAre("half"));
+}
+
+TEST_F(LogFollower, ReadsAFileThatComesLater) {
+    EXPECT_THROW(tailer.start(), Error);
+    EXPECT_THAT(lines(), IsEmpty());
+    append("one\n");
+    EXPECT_THAT(lines(), ElementsAre("one"));
+}
+
+}  // namespace
+}  // namespace qv

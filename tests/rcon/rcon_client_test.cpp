@@ -1,0 +1,120 @@
+#include "rcon/rcon_client.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <thread>
+
+#include "base/error.h"
+#include "base/log.h"
+#include "support/game_server.h"
+
+namespace qv {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::AnyOf;
+using testing::HasSubstr;
+
+TEST(RconRequest, HasExactlyTheseBytes) {
+    const RconClient rcon(resolve_host_port("127.0.0.1", 1), "p\"");
+    EXPECT_EQ(rcon.build_rcon_packet("status"), "\xff\xff\xff\xffrcon \"p\"\" status\n");
+}
+
+TEST(RconAnswer, IsJoinedFromItsDatagramsBeforeItIsDecoded) {
+    test::GameServer server;
+    server.set_cvar("motd", "Grüße, señor");
+    server.split_answers(1);  // cuts every character that is longer than one byte
+    const RconClient rcon(server.address(), server.password(), 100ms);
+    const RconReply reply = rcon.send("motd");
+    EXPECT_TRUE(reply.answered);
+    EXPECT_THAT(reply.text, HasSubstr("Grüße, señor^7"));
+}
+
+TEST(RconAnswer, WithoutTextIsStillAnAnswer) {
+    test::GameServer server;
+    const RconClient rcon(server.address(), server.password(), 50ms);
+    server.answer_without_text();
+    EXPECT_TRUE(rcon.send("status").answered);
+    EXPECT_EQ(rcon.send("status").text, "");
+    server.ignore();
+    EXPECT_FALSE(rcon.send("status").answered);
+}
+
+TEST(RconAnswer, IsCutOffWhenItNeverEnds) {
+    for (const bool without_text : {true, false}) {
+        test::GameServer server;
+        server.answer_without_text(without_text);
+        server.answer_without_end();
+        const RconClient rcon(server.address(), server.password(), 50ms);
+        const RconReply reply = rcon.send("status");
+        EXPECT_TRUE(reply.answered);
+        EXPECT_LT(reply.text.size(), 2'000'000u);
+    }
+}
+
+TEST(RconAnswer, ReachesTheCallThatAskedForIt) {
+    test::GameServer server;
+    const RconClient rcon(server.address(), server.password(), 100ms);
+    std::vector<std::jthread> askers;
+    for (int i = 0; i < 10; ++i) {
+        const std::string name = "variable_" + std::to_string(i);
+        server.set_cvar(name, std::to_string(i));
+        askers.emplace_back([&rcon, name] {
+            EXPECT_THAT(rcon.send(name).text, HasSubstr("\"" + name + "\" is:"));
+        });
+    }
+}
+
+TEST(RconLog, NeverShowsAPassword) {
+    setenv("QV_LOG", "debug", 1);
+    log::start();
+    const log::Capture lines;
+    test::GameServer server;
+    server.ignore();
+    const RconClient rcon(server.address(), server.password(), 1ms);
+    rcon.send("set g_Password \"hunter2\"");
+    rcon.send("sv_privatePassword hunter2");
+    rcon.send("say hi");
+    unsetenv("QV_LOG");
+    log::start();
+    EXPECT_THAT(lines.text(), HasSubstr("command=\"set g_Password ********\""));
+    EXPECT_THAT(lines.text(), HasSubstr("command=\"say hi\""));
+    EXPECT_THAT(lines.text(), testing::Not(HasSubstr("hunter2")));
+}
+
+TEST(RconFailure, CarriesTheSystemsMessage) {
+    std::uint16_t closed_port = 0;
+    {
+        test::GameServer server;
+        closed_port = server.port();
+    }
+    const auto message_from = [&](const char* host) -> std::string {
+        try {
+            RconClient(resolve_host_port(host, closed_port), "x").send("status");
+        } catch (const Error& error) {
+            return error.what();
+        }
+        return "no failure";
+    };
+    EXPECT_THAT(message_from("127.0.0.1"), HasSubstr("refused"));
+    // A machine without IPv6 has no such address.
+    EXPECT_THAT(message_from("::1"), AnyOf(HasSubstr("refused"), HasSubstr("assign")));
+}
+
+TEST(Address, IsReadFromLiteralsAndNames) {
+    EXPECT_EQ(resolve_host_port("127.0.0.1", 27960).text(), "127.0.0.1:27960");
+    EXPECT_EQ(resolve_host_port("::1", 27960).text(), "[::1]:27960");
+    EXPECT_EQ(resolve_host_port("[::1]", 27960).text(), "[::1]:27960");
+    EXPECT_THAT(resolve_host_port("localhost", 1).text(), testing::EndsWith(":1"));
+    try {
+        resolve_host_port("no such host", 27960);
+        FAIL() << "a host name has no blanks";
+    } catch (const Error& error) {
+        EXPECT_THAT(error.what(), HasSubstr("Failed to resolve address 'no such host:27960': "));
+    }
+}
+
+}  // namespace
+}  // namespace qv

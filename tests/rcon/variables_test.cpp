@@ -1,0 +1,36 @@
+#include "rcon/variables.h"
+
+#include <gtest/gtest.h>
+
+#include <initializer_list>
+#include <utility>
+
+namespace qv {
+namespace {
+
+TEST(Commands, AreShownWithoutTheirSecrets) {
+    for (const auto& [command, kept] : std::initializer_list<std::pair<std::string, std::string>>{
+             {"status", "status"},
+             {"g_password", "g_password"},
+             {"set g_gravity 800", "set g_gravity 800"},
+             {"set rconPassword swordfish", "set rconPassword ********"},
+             {"SETA \"sv_PrivatePassword\" \"sword fish\"", "SETA \"sv_PrivatePassword ********"},
+             {"map ut4_casa; auth_owners 1234; status", "map ut4_casa; auth_owners ********"}}) {
+        EXPECT_EQ(without_secrets(command), kept);
+    }
+}
+
+TEST(CvarResponse, GivesTheValueOrElseTheWholeAnswer) {
+    for (const auto& [reply, value] : std::initializer_list<std::pair<std::string, std::string>>{
+             {"\"g_gear\" is:\"FGH^7\" default:\"0^7\"\n", "FGH"},
+             {"\"x\" is:\"a^7b^1^7\"", "a^7b^1"},
+             {"\"x\" is:\"^7\"", ""},
+             {"\"x\" is:\"\"", ""},
+             {std::string("\n unknown command \0\0", 20), "unknown command "},
+             {"\"x\" is:\"open", "\"x\" is:\"open"}}) {
+        EXPECT_EQ(parse_cvar_response(reply), value) << reply;
+    }
+}
+
+}  // namespace
+}  // namespace qv

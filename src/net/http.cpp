@@ -1,16 +1,26 @@
 #include "net/http.h"
 
 #include <algorithm>
+#include <boost/beast/http/status.hpp>
 
 #include "base/text.h"
 
 namespace qv::net {
 
+std::string_view find_header(const std::vector<Header>& headers, std::string_view name) {
+    for (const Header& header : headers) {
+        if (equal_ignoring_ascii_case(header.name, name)) return header.value;
+    }
+    return {};
+}
+
+std::string_view reason_phrase(int status) {
+    namespace http = boost::beast::http;
+    return http::obsolete_reason(http::int_to_status(static_cast<unsigned>(status)));
+}
+
 std::string_view Request::header(std::string_view name) const {
-    const auto found = std::ranges::find_if(headers, [&](const Header& header) {
-        return equal_ignoring_ascii_case(header.name, name);
-    });
-    return found == headers.end() ? std::string_view() : found->value;
+    return find_header(headers, name);
 }
 
 Response Response::text(int status, std::string text) {

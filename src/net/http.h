@@ -15,6 +15,12 @@ struct Header {
     std::string value;
 };
 
+// The value of the first header with that name, ignoring case; empty if there is none.
+std::string_view find_header(const std::vector<Header>& headers, std::string_view name);
+
+// The standard reason phrase of a status code: "Not Found".
+std::string_view reason_phrase(int status);
+
 // One request as a handler sees it, read to its end.
 struct Request {
     std::string method = {};

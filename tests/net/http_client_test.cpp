@@ -19,9 +19,14 @@ protected:
         if (request.path == "/wait") sleep_for(20s, request.stop);
         if (request.path == "/long") return Response::text(200, std::string(1000, 'x'));
         if (request.path == "/missing") return Response::text(404, "no");
+        if (request.path == "/large") return Response::text(200, std::string(1'000'000, 'x'));
+        if (request.path == "/empty") return Response::text(200, "");
+        if (request.path == "/agent")
+            return Response::text(200, std::string(request.header("user-agent")));
         if (request.path == "/moved") {
-            Response response = Response::text(302, "");
-            response.headers.push_back({"Location", "/there"});
+            Response response = Response::text(302, "see there");
+            response.headers.push_back(
+                {"Location", request.query.empty() ? "/there" : request.query});
             return response;
         }
         return Response::text(200, fmt::format("{} {} {} {} {}", request.method, request.path,
@@ -70,7 +75,83 @@ TEST_F(Client, StopsWaitingWhenAsked) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
 }
 
-TEST(UrlEncode, LeavesOnlyPlainLetters) {
+TEST_F(Client, head_returns_headers_without_a_body) {
+    const HttpResponse response = HttpClient().head(url("/long"));
+    EXPECT_EQ(response.content_length(), 1000U);
+    EXPECT_THAT(response.header("content-type"), testing::StartsWith("text/plain"));
+    EXPECT_EQ(response.body, "");
+}
+
+TEST_F(Client, applies_user_agent_and_per_call_timeout) {
+    const HttpClient client({.user_agent = "agent/1"});
+    EXPECT_THROW(client.get(url("/wait"), {}, 50ms), HttpError);
+    EXPECT_EQ(client.get(url("/agent")).body, "agent/1");
+}
+
+class Download : public Client {
+protected:
+    HttpResponse download(const std::string& path, const DownloadOptions& options = {}) {
+        return HttpClient({.redirects = 2})
+            .download(
+                url(path), [&](std::string_view chunk) { received += chunk; }, options);
+    }
+
+    std::string received;
+};
+
+TEST_F(Download, reports_the_response_before_the_first_chunk) {
+    std::vector<std::optional<std::uint64_t>> lengths;
+    std::uint64_t progress = 0;
+    const DownloadOptions options{
+        .on_response =
+            [&](const HttpResponse& response) {
+                EXPECT_EQ(received, "");
+                lengths.push_back(response.content_length());
+            },
+        .on_progress = [&](std::uint64_t bytes, auto) { progress = bytes; },
+        .size_limit = 1'000'000};
+    EXPECT_TRUE(download("/empty", options).ok());
+    EXPECT_TRUE(download("/large", options).ok());
+    EXPECT_THAT(lengths, testing::ElementsAre(0U, 1'000'000U));
+    EXPECT_EQ(received.size(), 1'000'000U);
+    EXPECT_EQ(progress, 1'000'000U);
+}
+
+TEST_F(Download, delivers_nothing_of_a_rejected_response) {
+    EXPECT_EQ(download("/missing").status_text(), "404 Not Found");
+    EXPECT_THROW(download("/long", {.size_limit = 999}), ResponseTooLarge);
+    EXPECT_THROW(download("/long", {.on_response = [](auto&) { throw std::range_error("no"); }}),
+                 std::range_error);
+    EXPECT_THROW(download("/wait", {.stall_timeout = 1s}), HttpError);
+    EXPECT_EQ(received, "");
+}
+
+TEST_F(Download, checks_every_redirect_target) {
+    std::vector<std::string> targets;
+    download("/moved?/moved", {.on_redirect = [&](auto& target) { targets.push_back(target); }});
+    EXPECT_THAT(targets, testing::ElementsAre(url("/moved"), url("/there")));
+    EXPECT_EQ(received, "GET /there   ");
+
+    EXPECT_THROW(download("/moved", {.on_redirect = [](auto&) { throw std::range_error("no"); }}),
+                 std::range_error);
+    EXPECT_THROW(download("/moved?/moved?/moved"), HttpError);
+    EXPECT_THROW(download("/moved?file:///etc/passwd"), HttpError);
+    EXPECT_EQ(received, "GET /there   ");
+}
+
+TEST(ParseUrl, splits_an_absolute_url) {
+    const Url url = parse_url("HTTPS://user@Maps.Example.org/a%20b.pk3?x=1#top");
+    EXPECT_EQ(std::tie(url.scheme, url.host, url.port, url.path, url.query),
+              std::make_tuple("https", "maps.example.org", 443, "/a%20b.pk3", "x=1"));
+    EXPECT_EQ(parse_url("wss://[::1]:9443").port, 9443);
+    EXPECT_TRUE(parse_url("http://[::1]/").is_loopback());
+    EXPECT_FALSE(parse_url("http://localhost@example.org/").is_loopback());
+    for (const char* text : {"", "example.org/a", "https://", "http://a:99999/", "http://a b/"}) {
+        EXPECT_THROW(parse_url(text), Error) << text;
+    }
+}
+
+TEST(UrlEncode, keeps_only_unreserved_characters) {
     EXPECT_EQ(url_encode("Ünï c/d?e=f&g~1"), "%C3%9Cn%C3%AF%20c%2Fd%3Fe%3Df%26g~1");
 }
 

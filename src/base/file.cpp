@@ -37,17 +37,6 @@ void take_owner(int file, const struct stat& old) {
     if (errno != EPERM || fchown(file, static_cast<uid_t>(-1), old.st_gid) != 0) fail();
 }
 
-void write_all(int file, std::string_view text) {
-    while (!text.empty()) {
-        const ssize_t written = write(file, text.data(), text.size());
-        if (written < 0) {
-            if (errno == EINTR) continue;
-            fail();
-        }
-        text.remove_prefix(static_cast<std::size_t>(written));
-    }
-}
-
 // A file under a passing name, removed again unless it is renamed.
 class NewFile {
 public:
@@ -96,6 +85,17 @@ std::string read_file(const std::filesystem::path& path) {
     }
     text.resize(filled);
     return text;
+}
+
+void write_all(int file, std::string_view text) {
+    while (!text.empty()) {
+        const ssize_t written = write(file, text.data(), text.size());
+        if (written < 0) {
+            if (errno == EINTR) continue;
+            fail();
+        }
+        text.remove_prefix(static_cast<std::size_t>(written));
+    }
 }
 
 void replace_file(const std::filesystem::path& path, std::string_view text, int mode) {

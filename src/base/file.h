@@ -9,6 +9,9 @@ namespace qv {
 // The whole file. Throws Error with the system's message alone.
 std::string read_file(const std::filesystem::path& path);
 
+// Writes the whole text to an open descriptor. Throws Error with the system's message alone.
+void write_all(int file, std::string_view text);
+
 // Puts the text in place of the file's content, whole or not at all: it is written beside the
 // target (a symbolic link is followed), given the old file's owner and mode (0644 for a new file,
 // unless `mode` says otherwise), forced to disk and renamed over it. Throws Error; the old file is

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace qv {
+struct BotContext;
+}
+
+// The map cycle file: the maps that the game server plays in turn, one per line.
+namespace qv::gamefiles {
+
+inline constexpr std::string_view default_mapcycle_name = "mapcycle.txt";
+
+// The file name in the game server's reply to "g_mapcycle". The default name when the reply has no
+// value, or the value is absolute or leads out of the game directory, links included.
+std::string get_mapcycle_filename(std::string_view reply, const std::filesystem::path& game_dir);
+
+// Asks the game server for the file name; the default name when that fails.
+std::string resolve_mapcycle_name(const BotContext& bot, const std::filesystem::path& game_dir);
+
+// The first word of each line, except for comments and lines that begin with a brace.
+std::vector<std::string> parse_mapcycle(std::string_view text);
+
+// Throws Error "Invalid map name: {}" for the first name that is_map_name() refuses.
+void check_map_names(const std::vector<std::string>& maps);
+
+// Creates or replaces the file, with names that passed check_map_names(). Throws Error as
+// write_game_file() does.
+void write_mapcycle(const std::filesystem::path& path, const std::vector<std::string>& maps);
+
+}  // namespace qv::gamefiles

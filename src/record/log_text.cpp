@@ -18,6 +18,14 @@ void write_list(std::string& out, const Shape& shape, const void* list) {
     out += ']';
 }
 
+void write_length(std::string& out, const Shape& shape, const void* value) {
+    std::string json;
+    if (shape.form != Shape::Form::Text) write_text(json, shape, value);
+    const auto& text =
+        shape.form == Shape::Form::Text ? *static_cast<const std::string*>(value) : json;
+    out += fmt::format("<{} bytes>", text.size());
+}
+
 void write_record(std::string& out, const Shape& shape, const void* record) {
     out += shape.name;
     const char* before = " { ";
@@ -27,6 +35,10 @@ void write_record(std::string& out, const Shape& shape, const void* record) {
         out += ": ";
         if (member.is_secret) {
             out += "***";
+        } else if (member.masked) {
+            append_quoted(out, member.masked(record));
+        } else if (member.logs_length) {
+            write_length(out, *member.shape, part(record, member));
         } else {
             write_log_text(out, *member.shape, part(record, member));
         }

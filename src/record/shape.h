@@ -31,6 +31,8 @@ struct Member {
     bool is_secret;
     bool is_written;
     bool is_object;
+    bool logs_length;
+    std::string (*masked)(const void* record);
 };
 
 struct UnionKind {
@@ -80,7 +82,8 @@ struct Shape {
     std::size_t (*kind_index)(const void* it) = nullptr;
 };
 
-// Valid for the life of the process.
+// Valid for the life of the process. The shape of a large union is worth compiling only once, with
+// an `extern template` declaration beside the union.
 template <class T>
 const Shape& shape_of();
 
@@ -136,7 +139,8 @@ std::vector<Member> members(const FieldList<F...>& fields) {
         return Member{field.key,          place(sample.*field.member) - place(sample),
                       &shape_of<M>(),     field.has_default,
                       field.omits_absent, field.is_secret,
-                      field.is_written,   field.is_object};
+                      field.is_written,   field.is_object,
+                      field.logs_length,  field.masked};
     };
     return fields.apply([&](const auto&... field) { return std::vector{member(field)...}; });
 }
@@ -151,47 +155,49 @@ Shape shape_of_table(const Table<R, M...>& table) {
     return shape;
 }
 
-// The fields of one kind of a tagged union.
-template <class T, class... F>
-const Shape& shape_of_kind(std::string_view union_name, const Kind<T, F...>& kind) {
+// The content of a kind that has fields of its own.
+template <class K>
+const Shape& shape_of_kind(std::string_view union_name) {
     static const Shape shape = [&] {
-        Shape made{Shape::Form::Record};
-        made.name = kind.name;
-        made.expected = "struct variant " + std::string(union_name) + "::" + std::string(kind.name);
-        made.members = members<T>(kind.fields);
+        Shape made = shape_of_table<K>(K::table());
+        made.expected = "struct variant " + std::string(union_name) + "::" + std::string(made.name);
         made.has_array_form = false;
         return made;
     }();
     return shape;
 }
 
-template <class T, std::size_t I, class A, class... F>
-UnionKind union_kind(std::string_view union_name, const Kind<A, F...>& kind) {
-    static_assert(
-        std::is_same_v<std::remove_reference_t<decltype(std::get<I>(std::declval<T&>()))>, A>,
-        "the kinds stand in the order of the variant");
-    const Shape* content = nullptr;
-    if constexpr (sizeof...(F) > 0) {
-        content = &shape_of_kind(union_name, kind);
-    } else if constexpr (!std::is_empty_v<A>) {
-        content = &shape_of<A>();
+template <class T, class K>
+UnionKind union_kind(std::string_view union_name) {
+    UnionKind kind{};
+    if constexpr (requires { K::kind_name(); }) {
+        kind.name = K::kind_name();
+        if constexpr (Record<K>) kind.content = &shape_of<K>();
+    } else {
+        kind.content = &shape_of_kind<K>(union_name);
+        kind.name = kind.content->name;
     }
-    return {kind.name, "unit variant " + std::string(union_name) + "::" + std::string(kind.name),
-            content, [](void* it) -> void* { return &static_cast<T*>(it)->template emplace<I>(); },
-            [](const void* it) -> const void* { return &std::get<I>(*static_cast<const T*>(it)); }};
+    kind.expected = "unit variant " + std::string(union_name) + "::" + std::string(kind.name);
+    kind.make = [](void* it) -> void* { return &static_cast<T*>(it)->template emplace<K>(); };
+    kind.get = [](const void* it) -> const void* {
+        return std::get_if<K>(static_cast<const T*>(it));
+    };
+    return kind;
 }
 
 template <class T, class... K>
-Shape shape_of_table(const TaggedUnion<K...>& table) {
+std::vector<UnionKind> union_kinds(std::string_view union_name, const std::variant<K...>*) {
+    return {union_kind<T, K>(union_name)...};
+}
+
+template <class T>
+Shape shape_of_table(const TaggedUnion& table) {
     Shape shape{Shape::Form::Union};
     shape.name = table.name;
     shape.expected = "adjacently tagged enum " + std::string(table.name);
     shape.tag = table.tag;
     shape.content = table.content;
-    shape.kinds = [&]<std::size_t... I>(std::index_sequence<I...>) {
-        return std::vector{union_kind<T, I>(table.name, std::get<I>(table.kinds))...};
-    }
-    (std::index_sequence_for<K...>{});
+    shape.kinds = union_kinds<T>(table.name, static_cast<const T*>(nullptr));
     for (const UnionKind& kind : shape.kinds) shape.words.push_back(kind.name);
     shape.kind_index = [](const void* it) { return static_cast<const T*>(it)->index(); };
     return shape;

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <optional>
+#include <string>
 #include <string_view>
 #include <tuple>
 #include <utility>
@@ -59,6 +60,8 @@ struct Field {
     bool is_secret = false;
     bool is_written = true;
     bool is_object = false;
+    bool logs_length = false;
+    std::string (*masked)(const void* record) = nullptr;
 
     // A missing key leaves the value that a new record has, and the array form may end before the
     // field. An optional field without it needs its place in the array form, if only for a null.
@@ -67,6 +70,18 @@ struct Field {
     constexpr Field omit_absent() const { return with(&Field::omits_absent, true); }
     // Log text shows *** in place of the value.
     constexpr Field secret() const { return with(&Field::is_secret, true); }
+    // For a text or a generic value that is large or may contain secrets: log text shows its
+    // length.
+    constexpr Field logged_by_length() const { return with(&Field::logs_length, true); }
+    // Log text shows what this member function of the record returns in place of the value.
+    template <std::string (R::*Mask)() const>
+    constexpr Field logged_as() const {
+        Field changed = *this;
+        changed.masked = [](const void* record) {
+            return (static_cast<const R*>(record)->*Mask)();
+        };
+        return changed;
+    }
     // Readers know the field, writers leave it out.
     constexpr Field never_written() const { return with(&Field::is_written, false); }
     // For a generic value: only an object is accepted.
@@ -96,51 +111,27 @@ constexpr Table<R, M...> table(std::string_view name, Field<R, M>... fields) {
     return {name, field_list(fields...)};
 }
 
-// A tagged union is a std::variant that describes itself in the same way. It travels as an object
-// of a tag, the name of the kind, and the kind's content:
+// A tagged union is a std::variant of kinds. It is written as an object with a tag, which is the
+// kind's name, and the kind's content:
 //
-//     struct Restart {};
-//     struct ChangeMap {
+//     struct Restart {  // no content: {"type":"Restart"}
+//         QV_KIND(Restart);
+//     };
+//     struct ChangeMap {  // its own fields, always as an object
 //         std::string map;
+//         QV_RECORD(ChangeMap, QV_FIELD(map));
 //     };
-//     struct Request : std::variant<Restart, ChangeMap, Penalty> {
-//         using variant::variant;
-//
-//         static constexpr auto table() {
-//             return record::tagged_union(
-//                 "Request", "type", "params",
-//                 record::kind<Restart>("Restart"),  // {"type":"Restart"}
-//                 record::kind<ChangeMap>("ChangeMap", record::field("map", &ChangeMap::map)),
-//                 record::kind<Penalty>("Penalty"));  // a record, which has a table of its own
-//         }
+//     struct Punish : Penalty {  // another record, read as that record is, array form included
+//         QV_KIND(Punish);
 //     };
-//
-// The kinds stand in the order of the variant. The content of a kind with fields is always an
-// object; the content of a kind that is a record reads as that record does, array form included.
-template <class T, class... F>
-struct Kind {
-    std::string_view name;
-    FieldList<F...> fields;
-};
-
-template <class T, class... F>
-constexpr Kind<T, F...> kind(std::string_view name, F... fields) {
-    return {name, field_list(fields...)};
-}
-
-template <class... K>
+//     struct Request : std::variant<Restart, ChangeMap, Punish> {
+//         QV_UNION(Request, "type", "params");
+//     };
 struct TaggedUnion {
     std::string_view name;
     std::string_view tag;
     std::string_view content;
-    std::tuple<K...> kinds;
 };
-
-template <class... K>
-constexpr TaggedUnion<K...> tagged_union(std::string_view name, std::string_view tag,
-                                         std::string_view content, K... kinds) {
-    return {name, tag, content, {kinds...}};
-}
 
 // A record or a tagged union.
 template <class T>
@@ -183,3 +174,18 @@ constexpr std::optional<E> from_word(std::string_view text) {
 
 // A field whose key is the member's name. For another key, write record::field("key", &Self::name).
 #define QV_FIELD(name) ::qv::record::field(#name, &Self::name)
+
+// Names a kind of a tagged union that has no fields of its own.
+#define QV_KIND(Type)                               \
+    static constexpr std::string_view kind_name() { \
+        return #Type;                               \
+    }                                               \
+    static_assert(true)
+
+// Makes the enclosing std::variant a tagged union with these tag and content keys.
+#define QV_UNION(Type, tag, content)                     \
+    using variant::variant;                              \
+    static constexpr ::qv::record::TaggedUnion table() { \
+        return {#Type, tag, content};                    \
+    }                                                    \
+    static_assert(true)

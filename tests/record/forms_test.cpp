@@ -63,7 +63,7 @@ TEST(Forms, KeysComeInAnyOrderAndUnknownOnesAreSkipped) {
 TEST(Forms, ListsOfValuesStandForRecords) {
     EXPECT_EQ(from_json<Item>(R"(["a",null])"), (Item{"a", {}, 1}));
     EXPECT_EQ(from_json<Item>(R"(["a","b",3])"), (Item{"a", "b", 3}));
-    EXPECT_EQ(from_json<Order>(R"(["Take",["a",null]])"), Order(Item{"a", {}, 1}));
+    EXPECT_EQ(from_json<Order>(R"(["Take",["a",null]])"), Order(Take{{"a", {}, 1}}));
 }
 
 TEST(Forms, ContentMayComeBeforeItsTag) {
@@ -112,7 +112,7 @@ TEST(Forms, LogTextIsOneLineWithoutSecrets) {
               "Item { name: \"rope\", note: None, level: 1 }], "
               "order: Move { map: \"ut4_casa\", steps: None }, "
               "data: {\"a\":null,\"b\":[1,-1,1.0]}, settings: Some({}), tags: [] }");
-    EXPECT_EQ(log_text(std::vector<Order>{Stop{}, Item{"a", {}, 1}}),
+    EXPECT_EQ(log_text(std::vector<Order>{Stop{}, Take{{"a", {}, 1}}}),
               "[Stop, Take(Item { name: \"a\", note: None, level: 1 })]");
 }
 

@@ -167,12 +167,14 @@ TEST(ReadError, LimitsTheDepthOfWhatIsKeptButNotOfWhatIsSkipped) {
 
 // The four liberties, and the place of a error, when content comes before its tag.
 TEST(ReadError, HeldContentFollowsTheSameRules) {
+    struct Specimen : record::Specimen {
+        QV_KIND(Specimen);
+    };
+    struct Order : record::Order {
+        QV_KIND(Order);
+    };
     struct Pair : std::variant<Stop, Specimen, Order> {
-        using variant::variant;
-        static constexpr auto table() {
-            return tagged_union("Pair", "t", "c", kind<Stop>("Stop"), kind<Specimen>("Specimen"),
-                                kind<Order>("Order"));
-        }
+        QV_UNION(Pair, "t", "c");
     };
     const Case refusals[] = {
         {R"({"c":{"port":70000},"t":"Specimen"})",

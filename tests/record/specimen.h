@@ -30,21 +30,23 @@ struct Item {
 
 struct Stop {
     bool operator==(const Stop&) const = default;
+
+    QV_KIND(Stop);
 };
 struct Move {
     std::string map;
     std::optional<std::int32_t> steps;
     bool operator==(const Move&) const = default;
-};
-struct Order : std::variant<Stop, Move, Item> {
-    using variant::variant;
 
-    static constexpr auto table() {
-        return record::tagged_union("Order", "type", "params", kind<Stop>("Stop"),
-                                    kind<Move>("Move", field("map", &Move::map),
-                                               field("steps", &Move::steps).omit_absent()),
-                                    kind<Item>("Take"));
-    }
+    QV_RECORD(Move,
+              QV_FIELD(map),
+              QV_FIELD(steps).omit_absent());
+};
+struct Take : Item {
+    QV_KIND(Take);
+};
+struct Order : std::variant<Stop, Move, Take> {
+    QV_UNION(Order, "type", "params");
 };
 
 struct Specimen {

@@ -98,6 +98,14 @@ void write_all(int file, std::string_view text) {
     }
 }
 
+std::optional<std::string> try_read_file(const std::filesystem::path& path) {
+    try {
+        return read_file(path);
+    } catch (const Error&) {
+        return std::nullopt;
+    }
+}
+
 void replace_file(const std::filesystem::path& path, std::string_view text, int mode) {
     const CriticalSection critical;
     const std::filesystem::path target = follow_links(path);
@@ -119,6 +127,13 @@ void replace_file(const std::filesystem::path& path, std::string_view text, int 
     // so a folder that cannot be forced to disk is no failure.
     const Descriptor opened_folder(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (opened_folder) fsync(opened_folder.get());
+}
+
+void replace_private_file(const std::filesystem::path& path, std::string_view text) {
+    if (std::error_code ignored; std::filesystem::is_regular_file(path, ignored)) {
+        if (chmod(path.c_str(), 0600) != 0) throw Error(system_error_text(errno));
+    }
+    replace_file(path, text, 0600);
 }
 
 std::filesystem::path expand_home(std::string_view path) {

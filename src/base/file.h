@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -8,6 +9,8 @@ namespace qv {
 
 // The whole file. Throws Error with the system's message alone.
 std::string read_file(const std::filesystem::path& path);
+// The same, with nullopt in place of an error.
+std::optional<std::string> try_read_file(const std::filesystem::path& path);
 
 // Writes the whole text to an open descriptor. Throws Error with the system's message alone.
 void write_all(int file, std::string_view text);
@@ -17,6 +20,8 @@ void write_all(int file, std::string_view text);
 // unless `mode` says otherwise), forced to disk and renamed over it. Throws Error; the old file is
 // then untouched.
 void replace_file(const std::filesystem::path& path, std::string_view text, int mode = 0644);
+// As replace_file(), for keys and passwords: the mode is 0600 even if the old file had another.
+void replace_private_file(const std::filesystem::path& path, std::string_view text);
 
 // A leading "~/" becomes the home directory of the user who runs the process (`HOME`, else
 // `USERPROFILE`); every other path stays as it is.

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "host/game_download.h"
+
+namespace qv::host {
+
+// Where an installation finds systemd's units and the outside services that it uses.
+struct Environment {
+    std::filesystem::path unit_dir;
+    std::vector<UrtMirror> mirrors;
+    std::vector<std::string> ip_echo_services;  // each answers a GET with the caller's address
+
+    // The first mirror is on the update server, so that an operator can serve the game himself.
+    static Environment standard(std::string_view update_url);
+};
+
+}  // namespace qv::host

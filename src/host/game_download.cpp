@@ -1,0 +1,187 @@
+#include "host/game_download.h"
+
+#include <fcntl.h>
+
+#include <cerrno>
+
+#include "base/descriptor.h"
+#include "base/directory.h"
+#include "base/error.h"
+#include "base/file.h"
+#include "base/log.h"
+#include "base/random.h"
+#include "host/game_files.h"
+#include "net/http_client.h"
+
+namespace qv::host {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::string_view temporary_prefix = "urt43_dl_";
+
+void remove_ignoring_errors(const fs::path& path) {
+    std::error_code ignored;
+    fs::remove(path, ignored);
+}
+
+// A new file with an unpredictable name and mode 0600, removed with the object unless it was
+// renamed.
+class TemporaryArchive {
+public:
+    explicit TemporaryArchive(const fs::path& directory)
+        : path_(directory / (std::string(temporary_prefix) + random_text(12))),
+          file_(open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)) {
+        if (!file_) throw Error("Cannot create archive file: {}", system_error_text(errno));
+    }
+    ~TemporaryArchive() { remove_ignoring_errors(path_); }
+    TemporaryArchive(const TemporaryArchive&) = delete;
+    TemporaryArchive& operator=(const TemporaryArchive&) = delete;
+
+    const fs::path& path() const { return path_; }
+    std::uint64_t size() const { return size_; }
+
+    void append(std::string_view chunk) {
+        try {
+            write_all(file_.get(), chunk);
+        } catch (const Error& error) {
+            throw Error("Write failed: {}", error.what());
+        }
+        size_ += chunk.size();
+    }
+
+private:
+    fs::path path_;
+    Descriptor file_;
+    std::uint64_t size_ = 0;
+};
+
+void probe(const net::HttpClient& http, const std::string& url, const std::stop_token& stop) {
+    try {
+        const net::HttpResponse response = http.head(url, stop, std::chrono::seconds(60));
+        if (!response.ok()) throw Error("HEAD probe returned HTTP {}", response.status_text());
+    } catch (const net::HttpError& error) {
+        throw Error("HEAD probe failed: {}", error.what());
+    }
+}
+
+void download(const UrtMirror& mirror, TemporaryArchive& archive, const std::stop_token& stop) {
+    log::info("Downloading UrT archive via libcurl", {{"url", mirror.url}});
+    const net::HttpClient http(
+        {.timeout = std::chrono::seconds(1800), .redirects = 10, .user_agent = "QV-Wizard/1.0"});
+    probe(http, mirror.url, stop);
+    try {
+        const net::HttpResponse response = http.download(
+            mirror.url, [&](std::string_view chunk) { archive.append(chunk); }, {.stop = stop});
+        if (!response.ok()) throw Error("GET returned HTTP {}", response.status_text());
+    } catch (const net::DownloadInterrupted& error) {
+        throw Error("Download interrupted: {}", error.what());
+    } catch (const net::HttpError& error) {
+        throw Error("GET request failed: {}", error.what());
+    }
+
+    if (archive.size() < mirror.min_bytes) {
+        throw Error("Downloaded {} bytes, expected >= {} — possibly an error page", archive.size(),
+                    mirror.min_bytes);
+    }
+    validate_archive(archive.path(), mirror.format);
+    log::info("Download complete and validated", {{"url", mirror.url}, {"bytes", archive.size()}});
+}
+
+void unpack(const fs::path& archive, ArchiveFormat format, const fs::path& install_dir,
+            const std::stop_token& stop) {
+    replace_file(incomplete_marker_path(install_dir), "");
+    extract_archive(archive, install_dir, format, stop);
+    if (!fs::is_directory(game_data_dir(install_dir))) {
+        throw BadArchive("Extraction produced no q3ut4/ directory under {}", install_dir.string());
+    }
+    fs::remove(incomplete_marker_path(install_dir));
+}
+
+bool is_reusable(const fs::path& archive, const UrtMirror& mirror) {
+    std::error_code error;
+    const std::uintmax_t size = fs::file_size(archive, error);
+    if (error || size < mirror.min_bytes) return false;
+    try {
+        validate_archive(archive, mirror.format);
+    } catch (const Error&) {
+        return false;
+    }
+    log::info("Reusing cached UrT archive",
+              {{"url", mirror.url}, {"path", archive.string()}, {"bytes", size}});
+    return true;
+}
+
+// A process that is killed during a download leaves its temporary file in the cache.
+void remove_abandoned_downloads(const fs::path& cache_dir) {
+    for (const fs::directory_entry& entry : fs::directory_iterator(cache_dir)) {
+        if (entry.path().filename().string().starts_with(temporary_prefix)) {
+            remove_ignoring_errors(entry.path());
+        }
+    }
+}
+
+void install_through_cache(const UrtMirror& mirror, const fs::path& install_dir,
+                           const fs::path& cache_dir, const std::stop_token& stop) {
+    const std::string name = mirror.url.substr(mirror.url.rfind('/') + 1);
+    const fs::path cached = cache_dir / (name.empty() ? "urt43_download" : name);
+    if (!is_reusable(cached, mirror)) {
+        remove_ignoring_errors(cached);
+        remove_abandoned_downloads(cache_dir);
+        TemporaryArchive archive(cache_dir);
+        download(mirror, archive, stop);
+        fs::rename(archive.path(), cached);
+    }
+    try {
+        unpack(cached, mirror.format, install_dir, stop);
+    } catch (const BadArchive&) {
+        // Other errors, such as a full disk, say nothing about the archive, which the operator may
+        // have put there by hand.
+        remove_ignoring_errors(cached);
+        throw;
+    }
+}
+
+void install_without_cache(const UrtMirror& mirror, const fs::path& install_dir,
+                           const std::stop_token& stop) {
+    TemporaryArchive archive(fs::temp_directory_path());
+    download(mirror, archive, stop);
+    unpack(archive.path(), mirror.format, install_dir, stop);
+}
+
+void create_or_throw(std::string_view label, const fs::path& directory) {
+    try {
+        create_directory_tree(directory);
+    } catch (const Error& error) {
+        throw Error("Failed to create {}{}: {}", label, directory.string(), error.what());
+    }
+}
+
+}  // namespace
+
+void download_and_extract_game(const std::vector<UrtMirror>& mirrors, const fs::path& install_dir,
+                               const std::optional<fs::path>& cache_dir,
+                               const std::stop_token& stop) {
+    create_or_throw("", install_dir);
+    if (cache_dir) create_or_throw("cache dir ", *cache_dir);
+
+    std::string failures;
+    for (const UrtMirror& mirror : mirrors) {
+        log::info("Trying UrT mirror", {{"url", mirror.url}});
+        try {
+            if (cache_dir) {
+                install_through_cache(mirror, install_dir, *cache_dir, stop);
+            } else {
+                install_without_cache(mirror, install_dir, stop);
+            }
+            log::info("Mirror succeeded", {{"url", mirror.url}});
+            return;
+        } catch (const std::runtime_error& error) {
+            log::warn("Mirror failed, trying next", {{"url", mirror.url}, {"error", error.what()}});
+            failures += fmt::format("\n  - {}: {}", mirror.url, error.what());
+        }
+    }
+    throw Error("All {} UrT 4.3 download mirrors failed:{}", mirrors.size(), failures);
+}
+
+}  // namespace qv::host

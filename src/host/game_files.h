@@ -1,0 +1,28 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+
+// The layout of a game server's install directory.
+namespace qv::host {
+
+std::filesystem::path game_data_dir(const std::filesystem::path& install_dir);
+std::filesystem::path server_cfg_path(const std::filesystem::path& install_dir);
+std::filesystem::path game_log_path(const std::filesystem::path& install_dir);
+
+// A file that exists from the start of an extraction until its successful end.
+std::filesystem::path incomplete_marker_path(const std::filesystem::path& install_dir);
+
+// Whether the game data is there, unpacked to the end or put there by the operator.
+bool has_game_files(const std::filesystem::path& install_dir);
+
+// The executable of the dedicated server.
+std::optional<std::filesystem::path> find_urt_binary(const std::filesystem::path& install_dir);
+// The same, but throws Error when there is none.
+std::filesystem::path require_urt_binary(const std::filesystem::path& install_dir);
+
+// Creates an empty game log unless there is one, so that a bot can follow it before the server's
+// first start. Throws Error.
+void create_game_log(const std::filesystem::path& install_dir);
+
+}  // namespace qv::host

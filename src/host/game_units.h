@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "host/systemd.h"
+
+// Game servers as instances of the template unit "urt@.service".
+namespace qv::host {
+
+// Both throw Error for an invalid slug.
+std::string game_unit(std::string_view slug);
+DropIn game_drop_in(const std::filesystem::path& unit_dir, std::string_view slug);
+
+// Whether `install-qv.sh` has installed the template unit.
+bool has_game_template(const std::filesystem::path& unit_dir);
+
+// A registered game server, as its drop-in describes it.
+struct SiblingInstance {
+    std::string slug;
+    std::optional<std::string> working_dir = {};
+    std::optional<std::uint16_t> port = {};
+};
+
+// Whatever cannot be read is skipped.
+std::vector<SiblingInstance> scan_sibling_urt_instances(const std::filesystem::path& unit_dir);
+
+}  // namespace qv::host

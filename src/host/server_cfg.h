@@ -1,0 +1,25 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "sync/protocol/installation.h"
+
+// The configuration files of a newly installed game server.
+namespace qv::host {
+
+// The `g_gametype` for a mode's abbreviation, full name or number, in any case.
+std::optional<int> game_mode_to_gametype(std::string_view game_mode);
+
+// The text of server.cfg. `public_ip` becomes the address that the server binds, and `server_name`
+// appears in the join message. Throws Error "Config validation failed: ...".
+std::string generate_server_cfg(const sync::GameServerWizardParams& params,
+                                std::string_view server_name);
+
+// Writes server.cfg with mode 0600, and creates a map cycle and an empty game log where they are
+// missing. Throws Error "Writing server.cfg failed: ...".
+void write_game_config(const std::filesystem::path& install_dir, std::string_view server_cfg);
+
+}  // namespace qv::host

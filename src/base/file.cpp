@@ -10,7 +10,7 @@
 #include "base/critical_section.h"
 #include "base/descriptor.h"
 #include "base/error.h"
-#include "base/random.h"
+#include "base/temporary_file.h"
 
 namespace qv {
 namespace {
@@ -36,32 +36,6 @@ void take_owner(int file, const struct stat& old) {
     if (fchown(file, old.st_uid, old.st_gid) == 0) return;
     if (errno != EPERM || fchown(file, static_cast<uid_t>(-1), old.st_gid) != 0) fail();
 }
-
-// A file under a passing name, removed again unless it is renamed.
-class NewFile {
-public:
-    explicit NewFile(const std::filesystem::path& folder)
-        : path_(folder / (".qv-" + random_text(12))),
-          file_(open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)) {
-        if (!file_) fail();
-    }
-    ~NewFile() {
-        if (!path_.empty()) unlink(path_.c_str());
-    }
-    NewFile(const NewFile&) = delete;
-    NewFile& operator=(const NewFile&) = delete;
-
-    int get() const { return file_.get(); }
-
-    void rename_to(const std::filesystem::path& target) {
-        if (rename(path_.c_str(), target.c_str()) != 0) fail();
-        path_.clear();
-    }
-
-private:
-    std::filesystem::path path_;
-    Descriptor file_;
-};
 
 }  // namespace
 
@@ -109,24 +83,17 @@ std::optional<std::string> try_read_file(const std::filesystem::path& path) {
 void replace_file(const std::filesystem::path& path, std::string_view text, int mode) {
     const CriticalSection critical;
     const std::filesystem::path target = follow_links(path);
-    const std::filesystem::path folder = target.has_parent_path() ? target.parent_path() : ".";
 
     struct stat old;
     const bool exists = stat(target.c_str(), &old) == 0;
     if (exists && S_ISDIR(old.st_mode)) fail(EISDIR);
     if (exists && !S_ISREG(old.st_mode)) fail(EINVAL);  // a device or pipe must stay one
 
-    NewFile file(folder);
-    if (exists) take_owner(file.get(), old);
-    if (fchmod(file.get(), exists ? old.st_mode & 07777 : static_cast<mode_t>(mode)) != 0) fail();
-    write_all(file.get(), text);
-    if (fsync(file.get()) != 0) fail();
+    auto file = TemporaryFile::in(target.parent_path());
+    if (exists) take_owner(file.descriptor(), old);
+    file.write(text);
+    file.finish(exists ? static_cast<int>(old.st_mode & 07777) : mode);
     file.rename_to(target);
-
-    // The new name lasts through a power cut only with its folder. The file is in place already,
-    // so a folder that cannot be forced to disk is no failure.
-    const Descriptor opened_folder(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (opened_folder) fsync(opened_folder.get());
 }
 
 void replace_private_file(const std::filesystem::path& path, std::string_view text) {

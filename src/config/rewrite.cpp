@@ -1,9 +1,4 @@
-#include <fcntl.h>
-#include <sys/file.h>
-
-#include <cerrno>
-
-#include "base/descriptor.h"
+#include "base/directory_lock.h"
 #include "base/error.h"
 #include "base/file.h"
 #include "config/config.h"
@@ -11,27 +6,12 @@
 
 namespace qv {
 
-namespace {
-
-// Held by whoever changes a file of that folder, in this process or another. The folder bears the
-// lock because it stays when the file is replaced, and so that no lock file lies about.
-Descriptor lock_folder(const std::filesystem::path& folder) {
-    Descriptor lock(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (!lock) throw Error(system_error_text(errno));
-    while (::flock(lock.get(), LOCK_EX) != 0) {
-        if (errno != EINTR) throw Error(system_error_text(errno));
-    }
-    return lock;
-}
-
-}  // namespace
-
 bool rewrite_config(const std::filesystem::path& path, const std::function<void(Json&)>& change) {
     std::error_code error;
     const std::filesystem::path file = std::filesystem::canonical(path, error);
     if (error) throw Error(system_error_text(error.value()));
 
-    const Descriptor lock = lock_folder(file.parent_path());
+    const Descriptor lock = lock_directory(file.parent_path());
     Json document = parse_toml_document(read_file(file));
     const std::string unchanged = toml_text(document);
     change(document);
@@ -45,6 +25,7 @@ bool rewrite_config(const std::filesystem::path& path, const std::function<void(
 
 bool QuorvaneConfig::migrate_update_enabled_default(const std::filesystem::path& path) {
     return rewrite_config(path, [](Json& file) {
+        if (file.contains(Json::json_pointer("/update/disabled_by_master"))) return;
         const auto enabled = Json::json_pointer("/update/enabled");
         if (file.contains(enabled) && file[enabled] == false) file[enabled] = true;
     });

@@ -11,6 +11,7 @@
 #include "main/standalone.h"
 #include "main/startup.h"
 #include "model/fleet.h"
+#include "update/update_loop.h"
 
 int main(int argc, char** argv) try {
     qv::log::start();
@@ -24,6 +25,7 @@ int main(int argc, char** argv) try {
     }
 
     const qv::QuorvaneConfig config = qv::load_config(given);
+    qv::update::startup_update_check(config.update);
     switch (given.mode) {
         case qv::RunMode::Standalone:
             qv::run_standalone(config, given.config);

@@ -6,6 +6,7 @@
 #include "config/config.h"
 #include "main/web_interface.h"
 #include "storage/create_storage.h"
+#include "update/update_loop.h"
 
 namespace qv {
 
@@ -16,6 +17,7 @@ void run_master(const QuorvaneConfig& config, const std::string& config_path) {
 
     Broadcast<Event> live_events(256);
     const std::jthread web = start_web_interface({config, config_path, *storage, live_events});
+    const std::jthread updates = update::start_update_loop_if_enabled(config.update);
     const Interrupt interrupt;
     log::info("Master server running. Press Ctrl+C to stop.");
     interrupt.wait();

@@ -6,6 +6,7 @@
 #include "bot/bot.h"
 #include "main/web_interface.h"
 #include "storage/create_storage.h"
+#include "update/update_loop.h"
 
 namespace qv {
 namespace {
@@ -27,6 +28,7 @@ bool run_bot(const QuorvaneConfig& config, const std::string& config_path) {
     Broadcast<Event> live_events(256);
     const std::jthread web =
         start_web_interface({config, config_path, *storage, live_events, &bot.context()});
+    const std::jthread updates = update::start_update_loop_if_enabled(config.update);
     bot.run([&](const Event& event) { live_events.send(event); });
     return bot.restart_requested();
 }

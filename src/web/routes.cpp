@@ -9,15 +9,19 @@ RouteTable auth_routes();
 RouteTable command_routes();
 RouteTable game_routes();
 RouteTable player_routes();
+RouteTable version_routes();
 
 namespace {
 
+// clang-format off
 constexpr RouteTable (*areas[])() = {
     auth_routes,
     command_routes,
     game_routes,
     player_routes,
+    version_routes,
 };
+// clang-format on
 
 }  // namespace
 

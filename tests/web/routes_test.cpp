@@ -11,6 +11,7 @@ namespace {
 
 const std::set<std::string> public_routes = {
     "POST /auth/login",
+    "GET /version",
 };
 
 std::string route_name(const Route& route) {

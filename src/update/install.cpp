@@ -1,0 +1,131 @@
+#include "update/install.h"
+
+#include <exception>
+#include <system_error>
+
+#include "base/critical_section.h"
+#include "base/directory_lock.h"
+#include "base/log.h"
+#include "base/process.h"
+#include "base/temporary_file.h"
+#include "base/text.h"
+#include "net/http_client.h"
+#include "net/sha256.h"
+
+namespace qv::update {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+bool has_digest(const fs::path& file, std::string_view sha256) {
+    try {
+        return net::sha256_hex_of_file(file) == sha256;
+    } catch (const Error& error) {
+        log::debug("Cannot read the executable",
+                   {{"path", file.string()}, {"error", error.what()}});
+        return false;
+    }
+}
+
+void download_and_verify(const PlatformBinary& target, TemporaryFile& file,
+                         const std::stop_token& stop) {
+    log::info("Downloading update...", {{"url", target.url}});
+    net::Sha256 digest;
+    std::uint64_t size = 0;
+    const auto write = [&](std::string_view chunk) {
+        file.write(chunk);
+        digest.update(chunk);
+        size += chunk.size();
+    };
+    const net::HttpClient client({.timeout = 300s, .redirects = 10});
+    const net::HttpResponse response = client.download(target.url, write, {.stop = stop});
+    if (!response.ok()) throw Error("Download failed with HTTP {}", response.status_text());
+
+    log::info("Download complete, verifying SHA-256...", {{"size", size}});
+    if (digest.hex_digest() != target.sha256) {
+        throw Error("SHA-256 mismatch: expected {}, got {}", target.sha256, digest.hex_digest());
+    }
+    log::info("SHA-256 verified OK");
+    file.finish(0755);
+}
+
+void check_that_it_starts(const fs::path& file) {
+    std::string reason;
+    try {
+        const ProcessResult result = run_process({file, "--build-hash"}, {.timeout = 60s});
+        if (result.status == 0) return;
+        reason = fmt::format("exit status {}: {}", result.status, trim(result.errors));
+    } catch (const Error& error) {
+        reason = error.what();
+    }
+    throw Error("the new build cannot start on this host: {}", reason);
+}
+
+void apply_update(TemporaryFile& file, const fs::path& executable) {
+    if (!fs::exists(executable)) {
+        throw Error("current_exe does not exist on disk: {}", executable.string());
+    }
+    check_that_it_starts(file.path());
+
+    const fs::path backup = fs::path(executable).replace_extension("old");
+    const bool can_back_up = backup != executable;
+    std::error_code error;
+    if (can_back_up) {
+        fs::remove(backup, error);
+        if (error) throw Error("removing stale backup {}: {}", backup.string(), error.message());
+        // The rename is atomic, so a file system without hard links can be updated all the same.
+        fs::create_hard_link(executable, backup, error);
+        if (error) log::warn("Cannot back up the executable", {{"error", error.message()}});
+    }
+    try {
+        file.rename_to(executable);
+    } catch (const Error& failure) {
+        throw Error("installing {} → {}: {}", file.path().string(), executable.string(),
+                    failure.what());
+    }
+    log::info("Binary updated successfully", {{"path", executable.string()}});
+    if (can_back_up) fs::remove(backup, error);
+}
+
+}  // namespace
+
+void install_update(const PlatformBinary& target, const std::stop_token& stop,
+                    const fs::path& executable) {
+    auto stage = InstallError::Stage::Download;
+    try {
+        const CriticalSection critical;
+        const Descriptor lock = lock_directory(executable.parent_path(), stop);
+        if (has_digest(executable, target.sha256)) {
+            log::info("The offered build is already installed", {{"path", executable.string()}});
+            return;
+        }
+        const fs::path temporary = executable.parent_path() / ".qv-update-tmp";
+        fs::remove(temporary);  // left by a process that was killed
+        TemporaryFile file(temporary);
+        download_and_verify(target, file, stop);
+        stage = InstallError::Stage::Apply;
+        apply_update(file, executable);
+    } catch (const std::exception& error) {
+        throw InstallError(stage, error.what());
+    }
+}
+
+bool is_running(const PlatformBinary& target) {
+    return has_digest("/proc/self/exe", target.sha256);
+}
+
+void restart() {
+    try {
+        std::vector<std::string> arguments = process_arguments();
+        arguments.erase(arguments.begin());
+        log::info("Restarting with updated binary...",
+                  {{"exe", executable_path().string()}, {"args", join(arguments, " ")}});
+        restart_process();
+    } catch (const std::exception& error) {
+        log::error("Failed to exec() updated binary", {{"error", error.what()}});
+    }
+    exit_process(1);
+}
+
+}  // namespace qv::update

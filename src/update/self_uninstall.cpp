@@ -1,0 +1,127 @@
+#include "update/self_uninstall.h"
+
+#include <unistd.h>
+
+#include <ranges>
+
+#include "base/error.h"
+#include "base/file.h"
+#include "base/log.h"
+#include "base/process.h"
+#include "base/shell.h"
+#include "base/text.h"
+#include "net/url.h"
+#include "update/manifest.h"
+
+namespace qv::update::self_uninstall {
+namespace {
+
+constexpr std::string_view log_path = "/tmp/qv-self-uninstall.log";
+constexpr std::string_view service_suffix = ".service";
+
+std::optional<std::string> own_unit() {
+    try {
+        return detect_unit_name(read_file("/proc/self/cgroup"));
+    } catch (const Error& error) {
+        log::debug("Cannot read the process's cgroup", {{"error", error.what()}});
+        return std::nullopt;
+    }
+}
+
+std::string script_arguments(const std::optional<std::string>& unit, bool all,
+                             bool remove_gameserver) {
+    if (!all && !unit) {
+        throw Error(
+            "Cannot detect systemd unit for this process and --all not set; refusing to "
+            "self-uninstall");
+    }
+    const std::string scope =
+        all ? "--all" : shell_quote(unit->substr(0, unit->size() - service_suffix.size()));
+    return scope + (remove_gameserver ? " -y --remove-gameserver" : " -y");
+}
+
+bool run_as_transient_unit(const std::string& unit, const std::string& command) {
+    try {
+        // systemd expands variables in arguments; "$$" stands for one dollar sign.
+        const ProcessResult result =
+            run_process({"sudo", "-n", "systemd-run", "--no-block", "--collect", "--unit", unit,
+                         "/bin/bash", "-c", replace_all(command, "$", "$$")});
+        if (result.status == 0) return true;
+        log::warn("sudo systemd-run failed; falling back to nohup setsid",
+                  {{"exit", result.status}});
+    } catch (const Error& error) {
+        log::warn("sudo systemd-run not available; falling back to nohup setsid",
+                  {{"error", error.what()}});
+    }
+    return false;
+}
+
+void run_detached(const std::string& command) {
+    try {
+        run_process({"/bin/sh", "-c",
+                     fmt::format("nohup setsid bash -c {} < /dev/null > /dev/null 2>&1 &",
+                                 shell_quote(command))});
+    } catch (const Error& error) {
+        throw Error("nohup fallback failed: {}", error.what());
+    }
+}
+
+}  // namespace
+
+std::string trigger(std::string_view base_url, bool all, bool remove_gameserver) {
+    const std::optional<std::string> unit = own_unit();
+    const std::string arguments = script_arguments(unit, all, remove_gameserver);
+    const std::string script_url = server_url(base_url, "uninstall-qv.sh");
+    const net::Url url = net::parse_url(script_url);
+    if (url.scheme != "https" && !(url.scheme == "http" && url.is_loopback())) {
+        throw Error("The uninstall script is run only from an https or loopback address");
+    }
+
+    const std::string command = shell_command(script_url, arguments, log_path);
+    const std::string transient_unit = fmt::format("qv-self-uninstall-{}.service", ::getpid());
+    if (run_as_transient_unit(transient_unit, command)) {
+        log::info("Self-uninstall transient unit dispatched", {{"unit", transient_unit}});
+        return fmt::format("Self-uninstall scheduled as {} (log: {})", transient_unit, log_path);
+    }
+    if (unit) {
+        throw Error("nohup fallback failed: systemd would kill the script together with {}", *unit);
+    }
+    run_detached(command);
+    return fmt::format("Self-uninstall dispatched via fallback (log: {})", log_path);
+}
+
+std::string shell_command(std::string_view script_url, std::string_view arguments,
+                          std::string_view log_file) {
+    // The log lies in a world-writable directory, so it is used only if it is a regular file of the
+    // calling user. curl exits with 22 on an HTTP error: the server has no checksum file.
+    constexpr std::string_view text =
+        "sleep 3; url={url}; log={log}; "
+        "own() {{ find $log -maxdepth 0 -type f -links 1 -uid $EUID 2>/dev/null | grep -q .; }}; "
+        "own || {{ rm -rf $log; (set -C; : >$log); }}; "
+        "own && exec >>$log 2>&1; "
+        "dir=$(mktemp -d) && cd $dir || exit 1; "
+        "trap 'rm -rf $dir' EXIT; "
+        "get() {{ curl -fsSLg --proto-redir =https \"$url$1\" -o uninstall-qv.sh$1; }}; "
+        "get || exit 1; "
+        "get .sha256; "
+        "case $? in "
+        "0) echo $(head -c 64 uninstall-qv.sh.sha256) uninstall-qv.sh | sha256sum -c || exit 1;; "
+        "22) ;; "
+        "*) exit 1;; "
+        "esac; "
+        "bash uninstall-qv.sh {arguments}";
+    return fmt::format(text, fmt::arg("url", shell_quote(script_url)),
+                       fmt::arg("log", shell_quote(log_file)), fmt::arg("arguments", arguments));
+}
+
+std::optional<std::string> detect_unit_name(std::string_view cgroup) {
+    for (const std::string_view line : lines(cgroup)) {
+        const auto segments = split(line.substr(line.rfind(':') + 1), '/');
+        for (const std::string_view segment : segments | std::views::reverse) {
+            if (segment.ends_with(service_suffix)) return std::string(segment);
+        }
+    }
+    return std::nullopt;
+}
+
+}  // namespace qv::update::self_uninstall

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace qv::update::self_uninstall {
+
+// Starts the update server's uninstall-qv.sh in the background, for the whole installation (`all`)
+// or for this process's own unit, and returns a text that says how. The script's outcome is not
+// known here. Throws Error when it cannot be started, or when the server is neither https nor
+// loopback.
+std::string trigger(std::string_view base_url, bool all, bool remove_gameserver);
+
+// The bash text that downloads the script into a private directory, verifies it against the
+// server's checksum file if there is one, and runs it. `arguments` must be quoted already.
+std::string shell_command(std::string_view script_url, std::string_view arguments,
+                          std::string_view log_file);
+
+// The service unit named in the content of /proc/self/cgroup.
+std::optional<std::string> detect_unit_name(std::string_view cgroup);
+
+}  // namespace qv::update::self_uninstall

@@ -1,0 +1,99 @@
+#include <exception>
+#include <optional>
+
+#include "base/build_id.h"
+#include "base/log.h"
+#include "update/install.h"
+#include "web/route.h"
+
+namespace qv::web {
+namespace {
+
+std::optional<update::UpdateAvailable> check(const Call& call) {
+    const UpdateSection& settings = call.app.config.update;
+    try {
+        return update::check_for_update(settings.url, settings.channel, build_hash(),
+                                        call.request.stop);
+    } catch (const Error& error) {
+        throw Failure(502, "Update check failed: {}", error.what());
+    }
+}
+
+Response get_version(const Call& call) {
+    return json({{"version", version()},
+                 {"build_hash", build_hash()},
+                 {"git_commit", git_commit()},
+                 {"build_timestamp", build_timestamp()},
+                 {"platform", platform},
+                 {"channel", call.app.config.update.channel}});
+}
+
+Response check_update(const Call& call) {
+    Json result = {{"current_version", version()}, {"current_build_hash", build_hash()}};
+    try {
+        const auto update = check(call);
+        result["update_available"] = update.has_value();
+        if (update) {
+            result.update({{"latest_version", update->manifest.version},
+                           {"latest_build_hash", update->manifest.build_hash},
+                           {"latest_git_commit", update->manifest.git_commit},
+                           {"released_at", update->manifest.released_at},
+                           {"download_size", update->target.size}});
+        }
+        return json(result);
+    } catch (const Failure& failure) {
+        log::warn("Update check failed", {{"error", failure.what()}});
+        result["error"] = failure.what();
+        return json(result, failure.status);
+    }
+}
+
+void install(const update::PlatformBinary& target, const std::stop_token& stop) {
+    try {
+        update::install_update(target, stop);
+    } catch (const update::InstallError& error) {
+        if (error.stage == update::InstallError::Stage::Download) {
+            log::error("Failed to download update", {{"error", error.what()}});
+            throw Failure(500, "Download failed: {}", error.what());
+        }
+        log::error("Failed to apply update", {{"error", error.what()}});
+        throw Failure(500, "Failed to apply update: {}", error.what());
+    }
+}
+
+Response apply_latest_update(const Call& call) {
+    const auto update = check(call);
+    if (!update) {
+        return json({{"status", "up_to_date"}, {"message", "Already running the latest version."}});
+    }
+    const update::UpdateManifest& release = update->manifest;
+    log::info(
+        "Admin triggered update via dashboard",
+        {{"admin", call.claims.sub}, {"version", release.version}, {"build", release.build_hash}});
+    call.audit("update_applied", "Updated from {} to {} ({})", build_hash(), release.build_hash,
+               release.version);
+    install(update->target, call.request.stop);
+    log::info("Update applied successfully, restart required");
+    return json({{"status", "applied"},
+                 {"message", fmt::format("Updated to {} ({}). Restart the bot to activate.",
+                                         release.version, release.build_hash)},
+                 {"new_version", release.version},
+                 {"new_build_hash", release.build_hash}});
+}
+
+using enum Guard;
+
+constexpr Route routes[] = {
+    {"GET", "/version", Anyone, get_version, "The running build"},
+    {"POST", "/version/check", AdminOnly, check_update, "Ask the update server for its build"},
+    {"POST", "/version/update", AdminOnly, apply_latest_update,
+     "Install the offered build; it runs after the next restart"},
+};
+
+}  // namespace
+
+RouteTable version_routes() {
+    return routes;
+}
+
+}  // namespace qv::web

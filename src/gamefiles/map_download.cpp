@@ -1,0 +1,213 @@
+#include "gamefiles/map_download.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <filesystem>
+
+#include "base/descriptor.h"
+#include "base/file.h"
+#include "base/log.h"
+#include "base/pattern.h"
+#include "base/random.h"
+#include "base/text.h"
+#include "core/bot_context.h"
+#include "gamefiles/paths.h"
+#include "net/http_client.h"
+#include "parsers/urbanterror/replies.h"
+
+namespace qv::gamefiles {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::string_view download_dir_hint =
+    " Set `map_repo.download_dir` in the client's TOML config to an existing directory the bot "
+    "user can write to (the game server will still load maps from it).";
+constexpr std::string_view read_only_hint =
+    " This bot was installed with an older version whose systemd unit sandboxed /home as "
+    "read-only. Re-run the QV installer on the server (`curl -sSL "
+    "https://updates.quorvane.invalid/api/updates/install-qv.sh | sudo bash`) to regenerate the "
+    "service unit with the correct ReadWritePaths.";
+
+void check_filename(const std::string& filename) {
+    static const Pattern valid(R"(^[A-Za-z0-9._()+\-]+\.pk3\z)");
+    if (!valid.found_in(filename)) throw Error("Invalid filename: {}", filename);
+}
+
+bool has_host(const std::string& url, const std::string& host) try {
+    return net::parse_url(url).host == host;
+} catch (const Error&) {
+    return false;
+}
+
+void check_url(const std::string& text, const std::vector<std::string>& allowed_hosts) {
+    net::Url url;
+    try {
+        url = net::parse_url(text);
+    } catch (const Error& error) {
+        throw Error("Invalid download URL: {}", error.what());
+    }
+    if (url.host.empty()) throw Error("Download URL has no host");
+    if (url.scheme != "https" && !(url.scheme == "http" && url.is_loopback())) {
+        throw Error("Download URL scheme must be https (got {})", url.scheme);
+    }
+    const auto matches = [&](const std::string& allowed) { return has_host(allowed, url.host); };
+    if (!allowed_hosts.empty() && std::ranges::none_of(allowed_hosts, matches)) {
+        throw Error("Download host '{}' not in allowlist", url.host);
+    }
+}
+
+void check_response(const net::HttpResponse& response, std::uint64_t size_limit) {
+    // Repositories answer a missing file with an error page and status 200.
+    const std::string type = lower(response.header("content-type"));
+    for (const std::string_view refused : {"text/html", "application/json"}) {
+        if (type.find(refused) != type.npos) throw Error("Unexpected content-type: {}", type);
+    }
+    if (const auto length = response.content_length(); length > size_limit) {
+        throw Error("File too large ({} bytes)", *length);
+    }
+}
+
+// Empty when the game server does not report a value.
+std::string path_variable(const BotContext& bot, std::string_view name) try {
+    return std::string(trim(read_cvar_value(bot.get_cvar(name)).value_or("")));
+} catch (const Error&) {
+    return {};
+}
+
+std::vector<fs::path> candidate_directories(const MapDownload& download) {
+    std::vector<fs::path> candidates;
+    const auto add = [&](fs::path directory) {
+        if (!directory.has_filename()) directory = directory.parent_path();  // trailing separator
+        if (directory.empty()) directory = ".";
+        if (std::ranges::count(candidates, directory) == 0) candidates.push_back(directory);
+    };
+    const std::string configured(trim(download.download_dir.value_or("")));
+    if (!configured.empty()) add(expand_home(configured));
+    if (const auto directory = game_dir_from_log(download.game_log)) add(*directory);
+    if (download.bot == nullptr) return candidates;
+    for (const std::string_view variable : {"fs_homepath", "fs_basepath"}) {
+        const std::string base = path_variable(*download.bot, variable);
+        if (!base.empty()) add(fs::path(base) / "q3ut4");
+    }
+    return candidates;
+}
+
+// A new file with a unique name that is removed on destruction unless it was renamed.
+class TemporaryFile {
+public:
+    explicit TemporaryFile(const fs::path& directory)
+        : path_(directory / fmt::format(".qv-{}.part", random_text(12))),
+          file_(open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644)),
+          error_(file_ ? 0 : errno) {}
+    ~TemporaryFile() {
+        if (file_) unlink(path_.c_str());
+    }
+    TemporaryFile(const TemporaryFile&) = delete;
+    TemporaryFile& operator=(const TemporaryFile&) = delete;
+
+    const fs::path& path() const { return path_; }
+    int creation_error() const { return error_; }  // an errno value, or 0
+
+    void append(std::string_view data) {
+        while (!data.empty()) {
+            const ssize_t written = write(file_.get(), data.data(), data.size());
+            if (written < 0 && errno == EINTR) continue;
+            if (written <= 0) throw Error("Write failed: {}", system_error_text(errno));
+            data.remove_prefix(static_cast<std::size_t>(written));
+        }
+    }
+
+    // False when the target exists.
+    bool rename_if_absent(const fs::path& target) {
+        if (fsync(file_.get()) != 0) throw Error("Flush failed: {}", system_error_text(errno));
+        if (renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0) {
+            return true;
+        }
+        // File systems without RENAME_NOREPLACE, such as NFS, have hard links.
+        if (errno == EINVAL && link(path_.c_str(), target.c_str()) == 0) return true;
+        if (errno == EEXIST) return false;
+        throw Error("Rename failed: {}", system_error_text(errno));
+    }
+
+private:
+    fs::path path_;
+    Descriptor file_;
+    int error_;
+};
+
+fs::path choose_directory(const std::vector<fs::path>& candidates) {
+    if (candidates.empty()) {
+        throw Error(
+            "Cannot determine game server directory (game_log not set, and no "
+            "fs_homepath/fs_basepath available). Set `map_repo.download_dir` in the client's TOML "
+            "config to a writable q3ut4 directory.");
+    }
+    std::vector<std::string> tried;
+    bool all_read_only = true;
+    for (const fs::path& directory : candidates) {
+        std::error_code ignored;
+        const bool is_missing = !exists(directory, ignored);
+        const int error = is_missing ? ENOENT : TemporaryFile(directory).creation_error();
+        if (error == 0) return directory;
+        tried.push_back(fmt::format("{} ({})", directory.string(),
+                                    is_missing ? "missing" : system_error_text(error)));
+        all_read_only = all_read_only && error == EROFS;
+    }
+    throw Error("No writable q3ut4 directory found. Tried: {}.{}", join(tried, "; "),
+                all_read_only ? read_only_hint : download_dir_hint);
+}
+
+// Returns the number of bytes received.
+std::uint64_t fetch(const MapDownload& download, TemporaryFile& file,
+                    const std::stop_token& stop) try {
+    const net::HttpClient client(
+        {.timeout = std::chrono::seconds(300), .redirects = 10, .user_agent = "qv-bot/map-repo"});
+    std::uint64_t size = 0;
+    const net::HttpResponse response = client.download(
+        download.url,
+        [&](std::string_view chunk) {
+            file.append(chunk);
+            size += chunk.size();
+        },
+        {.on_redirect = [&](const std::string& url) { check_url(url, download.allowed_hosts); },
+         .on_response = [&](const auto& head) { check_response(head, download.size_limit); },
+         .size_limit = download.size_limit,
+         .stop = stop});
+    if (!response.ok()) throw Error("HTTP {} downloading {}", response.status_text(), download.url);
+    return size;
+} catch (const net::ResponseTooLarge&) {
+    throw Error("Download exceeded size cap");
+} catch (const net::DownloadInterrupted& error) {
+    throw Error("Download interrupted: {}", error.what());
+} catch (const net::HttpError& error) {
+    throw Error("HTTP request failed: {}", error.what());
+}
+
+}  // namespace
+
+sync::response::MapDownloaded download_map_pk3(const MapDownload& download,
+                                               const std::stop_token& stop) {
+    check_filename(download.filename);
+    check_url(download.url, download.allowed_hosts);
+    const fs::path directory = choose_directory(candidate_directories(download));
+    const fs::path target = directory / download.filename;
+    const Error already_exists("{} already exists on server", download.filename);
+    if (std::error_code ignored; exists(symlink_status(target, ignored))) throw already_exists;
+
+    log::info("Downloading .pk3", {{"url", download.url}, {"dest", target.string()}});
+    TemporaryFile file(directory);
+    if (const int error = file.creation_error()) {
+        throw Error("Cannot create {}: {}", file.path().string(), system_error_text(error));
+    }
+    const std::uint64_t size = fetch(download, file, stop);
+    if (!file.rename_if_absent(target)) throw already_exists;
+    log::info("Downloaded .pk3 into game server", {{"path", target.string()}, {"size", size}});
+    return {repair_utf8(target.string()), size};
+}
+
+}  // namespace qv::gamefiles

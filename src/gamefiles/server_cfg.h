@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "sync/protocol/files.h"
+
+namespace qv::gamefiles {
+
+// The lines of a game server's ".cfg" file. Comments, empty lines and a `set` without a value are
+// left out.
+struct ServerCfg {
+    std::vector<sync::CfgSetting> settings;  // `set` and `seta` lines in file order, with repeats
+    std::vector<std::string> commands;       // all other lines, trimmed
+
+    // The value of the last line that sets the variable. Names are case-sensitive.
+    std::optional<std::string> value(std::string_view name) const;
+
+    // `rconPassword` when it is set, even if empty; else `sv_rconPassword`; else empty.
+    std::string rcon_password() const;
+    // `net_port`; nullopt when it is not set or not a port number.
+    std::optional<std::uint16_t> net_port() const;
+    // `g_log`, a relative one joined to the directory of `cfg_path`; nullopt when unset or empty.
+    std::optional<std::string> game_log(const std::filesystem::path& cfg_path) const;
+};
+
+// The port of a game server whose configuration names none.
+inline constexpr std::uint16_t default_game_port = 27960;
+
+// A value loses the white space and then the double quotes at both ends. Nothing else is
+// interpreted: a comment after a value is part of the value.
+ServerCfg parse_server_cfg(std::string_view text);
+
+}  // namespace qv::gamefiles

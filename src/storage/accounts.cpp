@@ -23,17 +23,21 @@ Storage::Id SqlStorage::save_admin_user(const AdminUser& user) {
     return save("admin_users", user.id, columns_of(user, {"id", "created_at", "updated_at"}));
 }
 
+void SqlStorage::update_admin_user(Id id, std::optional<std::string_view> password_hash,
+                                   std::optional<std::string_view> role) {
+    sql::Columns columns{{"updated_at", now()}};
+    if (password_hash) columns.push_back({"password_hash", *password_hash});
+    if (role) columns.push_back({"role", *role});
+    database_.update("admin_users", columns, id);
+}
+
 void SqlStorage::delete_admin_user(Id id) {
     database_.transaction([&](sql::Connection& db) {
-        const auto refuse_if = [&](std::string_view reference, std::string_view reason) {
-            if (db.one<Id>(reference, id)) {
-                throw StorageError(StorageError::Kind::QueryFailed, reason);
-            }
-        };
-        refuse_if("SELECT id FROM audit_log WHERE admin_user_id = ? LIMIT 1",
-                  "the account has entries in the audit log and cannot be deleted");
-        refuse_if("SELECT id FROM admin_notes WHERE admin_user_id = ? LIMIT 1",
-                  "the account has a personal note and cannot be deleted");
+        if (db.one<Id>("SELECT id FROM audit_log WHERE admin_user_id = ? LIMIT 1", id)) {
+            throw StorageError(StorageError::Kind::QueryFailed,
+                               "the account has entries in the audit log and cannot be deleted");
+        }
+        db.execute("DELETE FROM admin_notes WHERE admin_user_id = ?", id);
         db.execute("DELETE FROM admin_users WHERE id = ?", id);
     });
 }

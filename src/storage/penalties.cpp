@@ -23,8 +23,10 @@ std::optional<Penalty> SqlStorage::get_last_penalty(Id client_id, PenaltyType ty
 }
 
 std::vector<Penalty> SqlStorage::get_last_bans(std::uint32_t limit) {
+    // The "+" keeps SQLite from choosing the index on `type` and sorting every ban.
     return database_.all<Penalty>(
-        select<Penalty>("WHERE type IN ('Ban', 'TempBan') ORDER BY time_add DESC, id DESC LIMIT ?"),
+        select<Penalty>(
+            "WHERE +type IN ('Ban', 'TempBan') ORDER BY time_add DESC, id DESC LIMIT ?"),
         limit);
 }
 

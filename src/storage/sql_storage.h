@@ -54,6 +54,8 @@ public:
     std::optional<AdminUser> get_admin_user_by_id(Id id) override;
     std::vector<AdminUser> get_admin_users() override;
     Id save_admin_user(const AdminUser& user) override;
+    void update_admin_user(Id id, std::optional<std::string_view> password_hash,
+                           std::optional<std::string_view> role) override;
     void delete_admin_user(Id id) override;
     Id save_audit_entry(const AuditEntry& entry) override;
     std::vector<AuditEntry> get_audit_log(std::uint32_t limit, std::uint32_t offset) override;

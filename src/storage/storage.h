@@ -129,6 +129,10 @@ public:
     virtual std::optional<AdminUser> get_admin_user_by_id(Id id) = 0;
     virtual std::vector<AdminUser> get_admin_users() = 0;
     virtual Id save_admin_user(const AdminUser& user) = 0;
+    // Changes only the fields that are given.
+    virtual void update_admin_user(Id id, std::optional<std::string_view> password_hash,
+                                   std::optional<std::string_view> role) = 0;
+    // Also deletes the account's note. An account with audit entries is refused with StorageError.
     virtual void delete_admin_user(Id id) = 0;
     virtual Id save_audit_entry(const AuditEntry& entry) = 0;
     virtual std::vector<AuditEntry> get_audit_log(std::uint32_t limit, std::uint32_t offset) = 0;

@@ -52,7 +52,9 @@ TEST_P(EveryStore, KeepsAnAccountThatTheAuditLogNames) {
     } catch (const StorageError& error) {
         EXPECT_THAT(error.what(), HasSubstr("audit log"));
     }
+    store->save_admin_note(unused, "deleted with the account");
     store->delete_admin_user(unused);
+    EXPECT_FALSE(store->get_admin_note(unused));
     EXPECT_TRUE(store->get_admin_user("used"));
     EXPECT_FALSE(store->get_admin_user("unused"));
 
@@ -61,6 +63,17 @@ TEST_P(EveryStore, KeepsAnAccountThatTheAuditLogNames) {
     EXPECT_EQ(stored.detail, "from here");
     EXPECT_EQ(stored.ip_address, "10.0.0.1");
     EXPECT_EQ(unix_seconds(stored.created_at), unix_seconds(entry.created_at));
+}
+
+TEST_P(EveryStore, updates_only_the_given_fields_of_an_account) {
+    const auto id = store->save_admin_user(account("root"));
+    store->update_admin_user(id, std::nullopt, "viewer");
+    store->update_admin_user(id, "new hash", std::nullopt);
+    store->update_admin_user(id, std::nullopt, std::nullopt);
+
+    const AdminUser user = found(store->get_admin_user_by_id(id));
+    EXPECT_EQ(user.role, "viewer");
+    EXPECT_EQ(user.password_hash, "new hash");
 }
 
 TEST_P(EveryStore, KeepsOneNoteForEachAccount) {

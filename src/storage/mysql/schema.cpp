@@ -363,6 +363,8 @@ clients ADD COLUMN auth VARCHAR(255) NOT NULL DEFAULT '';
 penalties ADD COLUMN server_id BIGINT;
 penalties ADD COLUMN scope VARCHAR(16) NOT NULL DEFAULT 'local';
 penalties ADD KEY idx_penalties_server (server_id);
+penalties ADD KEY idx_penalties_time (time_add);
+audit_log ADD KEY idx_audit_log_created (created_at);
 chat_messages ADD COLUMN server_id BIGINT;
 chat_messages ADD KEY idx_chat_messages_server (server_id);
 audit_log ADD COLUMN server_id BIGINT;

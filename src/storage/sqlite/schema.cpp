@@ -480,6 +480,15 @@ CREATE TABLE IF NOT EXISTS bug_jobs (
 CREATE INDEX IF NOT EXISTS idx_bug_jobs_report ON bug_jobs(bug_report_id);
 CREATE INDEX IF NOT EXISTS idx_bug_jobs_status ON bug_jobs(status);
 )",
+    // 21: the first pages of the web interface's lists
+    R"(
+CREATE INDEX IF NOT EXISTS idx_penalties_bans ON penalties(time_add)
+    WHERE +type IN ('Ban', 'TempBan');
+CREATE INDEX IF NOT EXISTS idx_penalties_client_type ON penalties(client_id, type, inactive);
+CREATE INDEX IF NOT EXISTS idx_penalties_active ON penalties(type, inactive);
+CREATE INDEX IF NOT EXISTS idx_clients_last_visit ON clients(COALESCE(last_visit, '1970-01-01'));
+CREATE INDEX IF NOT EXISTS idx_audit_log_created ON audit_log(created_at);
+)",
 };
 
 bool is_there_already(std::string_view error) {

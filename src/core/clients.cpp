@@ -74,6 +74,13 @@ bool Clients::update(std::string_view cid, const Change& change) {
     return true;
 }
 
+void Clients::update_by_id(std::int64_t id, const Change& change) {
+    std::unique_lock lock(mutex_);
+    for (auto& [cid, player] : players_) {
+        if (player.id == id) change(player);
+    }
+}
+
 bool Clients::update_same(std::string_view cid, std::uint64_t serial, const Change& change) {
     std::unique_lock lock(mutex_);
     const auto player = players_.find(cid);

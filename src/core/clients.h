@@ -36,6 +36,8 @@ public:
     // As update(), but only while the connection of that serial holds the slot: for changes that
     // were prepared while the player may have left.
     bool update_same(std::string_view cid, std::uint64_t serial, const Change& change);
+    // Changes the stored player in every slot that he holds: a crash of his game leaves one behind.
+    void update_by_id(std::int64_t id, const Change& change);
 
 private:
     // "2" before "10".

@@ -17,13 +17,8 @@ std::uint32_t own_level(const Client& player) {
     return level_of_bits(player.group_bits);
 }
 
-// In every slot that he holds: a crash of his game leaves one behind.
 void show_level(const BotContext& bot, const Client& player, std::uint64_t group_bits) {
-    for (const Client& live : bot.clients.get_all()) {
-        if (live.id != player.id) continue;
-        bot.clients.update_same(*live.cid, live.serial,
-                                [&](Client& client) { client.group_bits = group_bits; });
-    }
+    bot.clients.update_by_id(player.id, [&](Client& live) { live.group_bits = group_bits; });
 }
 
 // Stores the level and gives it to him at once if he is playing.

@@ -108,7 +108,7 @@ private:
     }
 
     void shake_hands() {
-        this->must_end_within(std::chrono::seconds(20));
+        this->must_end_within(std::chrono::seconds(10));
         stream_.async_handshake(asio::ssl::stream_base::server,
                                 then(&HttpConnection::on_handshake));
     }
@@ -236,12 +236,8 @@ private:
     void upgrade(const std::function<void(std::shared_ptr<WebSocket>)>& opened) {
         if (closed_) return;
         loop_->remove(this);  // without its stream there is nothing left to close
-        const auto connection =
-            std::make_shared<WebSocketConnection<Stream>>(std::move(stream_), loop_);
-        connection->accept(
-            parser_->get(), [&service = service_, opened, held = std::weak_ptr(connection)] {
-                service.pool->submit([opened, socket = held.lock()] { opened(socket); });
-            });
+        std::make_shared<WebSocketConnection<Stream>>(std::move(stream_), service_, loop_)
+            ->accept(parser_->get(), opened);
     }
 
     // Closing with unread bytes would throw away the answer that is still on its way, so the rest

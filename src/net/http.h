@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -44,11 +45,27 @@ struct Request {
 // The server's end of an open websocket.
 class WebSocket {
 public:
+    // Handles what the peer sends. The calls come one at a time and in order, on threads that may
+    // wait. on_closed() is the last call, after which the receiver is destroyed.
+    class Receiver {
+    public:
+        virtual ~Receiver() = default;
+        virtual void on_message(const std::string& data, bool is_text) = 0;
+        virtual void on_closed() = 0;
+    };
+
     virtual ~WebSocket() = default;
+
+    // Call only from Response::websocket. Without a receiver, incoming messages are dropped.
+    virtual void set_receiver(std::unique_ptr<Receiver> receiver) = 0;
 
     // Queues a text frame and returns at once. A peer that takes its frames too slowly is dropped.
     // Does nothing when the connection is closed.
     virtual void send(std::shared_ptr<const std::string> text) = 0;
+    // Queues a text frame, waiting at most that long while the queue is full. False when it stays
+    // full or the connection is closed.
+    virtual bool send_for(std::shared_ptr<const std::string> text,
+                          std::chrono::nanoseconds wait) = 0;
     // Closes the connection; what is queued may be lost.
     virtual void close() = 0;
     virtual bool is_open() const = 0;

@@ -21,6 +21,9 @@ struct ServerOptions {
     std::size_t workers = 256;                             // handlers that run or wait at once
     std::chrono::seconds idle = std::chrono::seconds(75);  // until the next request's head is read
     std::chrono::seconds transfer = std::chrono::seconds(60);  // for a body or an answer
+    // A silent websocket peer is pinged after half of this time and dropped after all of it.
+    std::chrono::milliseconds websocket_idle = std::chrono::seconds(40);
+    std::size_t websocket_message_limit = 64 * 1024;  // of a received message
 };
 
 // An HTTP/1.1 server with a listening socket of its own. Every request runs the handler on a thread

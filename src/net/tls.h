@@ -5,7 +5,6 @@
 #include <filesystem>
 #include <memory>
 #include <string>
-#include <string_view>
 
 namespace qv::net {
 
@@ -16,9 +15,6 @@ struct TlsFiles {
     std::filesystem::path key;
     std::filesystem::path ca_certificate;
 };
-
-// SHA-256 of a certificate's DER bytes: 32 pairs of upper-case hexadecimal digits with ":" between.
-std::string cert_fingerprint(std::string_view der);
 
 // Gives an object of the library back with the library's own function.
 template <auto Free>
@@ -33,6 +29,8 @@ using TlsContext = std::unique_ptr<SSL_CTX, Deleter<SSL_CTX_free>>;
 // For a server that admits only callers with a certificate from one of the authorities. Throws
 // Error.
 TlsContext server_tls_context(const TlsFiles& files);
+// For a client that trusts only those authorities. It does not check the host name. Throws Error.
+TlsContext client_tls_context(const TlsFiles& files);
 
 // The fingerprint of the other side's certificate, after the handshake.
 std::string peer_fingerprint(const SSL* connection);

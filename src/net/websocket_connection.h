@@ -1,15 +1,19 @@
 #pragma once
 
 #include <atomic>
+#include <boost/beast/core/buffers_to_string.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/http/message.hpp>
 #include <boost/beast/http/string_body.hpp>
 #include <boost/beast/websocket/stream.hpp>
+#include <condition_variable>
 #include <deque>
 #include <mutex>
 #include <string>
 #include <utility>
 
+#include "base/log.h"
+#include "base/time.h"
 #include "net/http.h"
 #include "net/loop.h"
 
@@ -17,8 +21,8 @@ namespace qv::net {
 
 namespace beast = boost::beast;
 
-// A websocket over a plain or an encrypted stream. What the other side sends is read, so that its
-// pings and its goodbye are answered, and dropped.
+// A websocket over a plain or an encrypted stream. All I/O happens on the loop's thread; the
+// application's callbacks run on the worker pool, and no message is read while one of them runs.
 template <class Stream>
 class WebSocketConnection final : public WebSocket,
                                   public Connection,
@@ -26,33 +30,44 @@ class WebSocketConnection final : public WebSocket,
 public:
     using Upgrade = beast::http::request<beast::http::string_body>;
 
-    WebSocketConnection(Stream stream, std::shared_ptr<Loop> loop)
-        : loop_(std::move(loop)), stream_(std::move(stream)) {}
+    WebSocketConnection(Stream stream, Service& service, std::shared_ptr<Loop> loop)
+        : service_(service), loop_(std::move(loop)), stream_(std::move(stream)) {}
     ~WebSocketConnection() override { loop_->remove(this); }
 
-    void accept(const Upgrade& request, std::function<void()> opened) {
+    void accept(const Upgrade& request, std::function<void(std::shared_ptr<WebSocket>)> opened) {
         loop_->add(this->shared_from_this());
         stream_.set_option({.handshake_timeout = std::chrono::seconds(30),
-                            .idle_timeout = std::chrono::seconds(120),
+                            .idle_timeout = service_.options.websocket_idle,
                             .keep_alive_pings = true});
-        stream_.read_message_max(received_limit);
+        stream_.read_message_max(service_.options.websocket_message_limit);
         stream_.auto_fragment(false);
         stream_.async_accept(request, [self = this->shared_from_this(),
                                        opened = std::move(opened)](beast::error_code error) {
-            if (error || !self->open_) return self->shut_down();
-            opened();
-            self->read();
+            if (error) return self->shut_down();
+            self->run_callback([self, opened] { opened(self); });
         });
+    }
+
+    void set_receiver(std::unique_ptr<Receiver> receiver) override {
+        receiver_ = std::move(receiver);
     }
 
     void send(std::shared_ptr<const std::string> text) override {
         std::lock_guard lock(mutex_);
         if (!open_) return;
-        waiting_bytes_ += text->size();
-        waiting_.push_back(std::move(text));
-        if (waiting_bytes_ > waiting_limit) return close();
-        if (waiting_.size() > 1) return;  // the writing that goes on takes it along
-        asio::post(loop_->context, [self = this->shared_from_this()] { self->write(); });
+        if (queued_bytes_ + text->size() > max_queued_bytes) return close();
+        enqueue(std::move(text));
+    }
+
+    bool send_for(std::shared_ptr<const std::string> text, std::chrono::nanoseconds wait) override {
+        std::unique_lock lock(mutex_);
+        const bool ready = queue_changed_.wait_until(lock, deadline_after(wait), [&] {
+            return !open_ ||
+                   (queue_.size() < max_queued_messages && queued_bytes_ < max_queued_bytes);
+        });
+        if (!ready || !open_) return false;
+        enqueue(std::move(text));
+        return true;
     }
 
     void close() override {
@@ -64,29 +79,77 @@ public:
     bool is_open() const override { return open_; }
 
     void shut_down() override {
-        {
-            std::lock_guard lock(mutex_);
-            open_ = false;
-        }
-        // Its timer would hold up the end of the loop.
+        // A running timer would delay the end of the loop.
         stream_.set_option({.handshake_timeout = beast::websocket::stream_base::none(),
                             .idle_timeout = beast::websocket::stream_base::none(),
                             .keep_alive_pings = false});
         beast::error_code ignored;
         beast::get_lowest_layer(stream_).close(ignored);
+
+        std::lock_guard lock(mutex_);
+        open_ = false;
+        queue_changed_.notify_all();
+        if (std::exchange(shut_down_, true) || in_callback_ || !receiver_) return;
+        service_.pool->submit([self = this->shared_from_this()] { self->report_closed(); });
     }
 
 private:
-    static constexpr std::size_t received_limit = 64 * 1024;
-    static constexpr std::size_t waiting_limit = 1024 * 1024;
+    static constexpr std::size_t max_queued_bytes = 1024 * 1024;
+    static constexpr std::size_t max_queued_messages = 256;
 
     void read() {
         stream_.async_read(buffer_,
                            [self = this->shared_from_this()](beast::error_code error, std::size_t) {
-                               if (error) return self->shut_down();
-                               self->buffer_.clear();
-                               self->read();
+                               error ? self->shut_down() : self->on_message();
                            });
+    }
+
+    void on_message() {
+        std::string data = beast::buffers_to_string(buffer_.data());
+        buffer_ = {};  // an idle connection keeps no memory of a large message
+        if (shut_down_) return;
+        if (!receiver_) return read();
+        run_callback([this, data = std::move(data), is_text = stream_.got_text()] {
+            receiver_->on_message(data, is_text);
+        });
+    }
+
+    // Runs the callback on a worker, then reads on. The pool may be gone after shut_down(), so a
+    // worker that finds the connection shut down reports that itself.
+    void run_callback(std::function<void()> callback) {
+        std::lock_guard lock(mutex_);
+        if (shut_down_) return;
+        in_callback_ = true;
+        service_.pool->submit([self = this->shared_from_this(), callback = std::move(callback)] {
+            self->call(callback);
+            std::unique_lock worker_lock(self->mutex_);
+            self->in_callback_ = false;
+            if (!self->shut_down_)
+                return asio::post(self->loop_->context, [self] { self->read(); });
+            worker_lock.unlock();
+            self->report_closed();
+        });
+    }
+
+    void report_closed() {
+        if (const auto receiver = std::move(receiver_)) call([&] { receiver->on_closed(); });
+    }
+
+    void call(const std::function<void()>& callback) {
+        try {
+            callback();
+        } catch (const std::exception& error) {
+            log::error("Websocket handler failed", {{"error", error.what()}});
+            close();
+        }
+    }
+
+    // With the lock held.
+    void enqueue(std::shared_ptr<const std::string> text) {
+        queued_bytes_ += text->size();
+        queue_.push_back(std::move(text));
+        if (queue_.size() > 1) return;  // the write in progress continues with it
+        asio::post(loop_->context, [self = this->shared_from_this()] { self->write(); });
     }
 
     void write() {
@@ -94,31 +157,38 @@ private:
         {
             std::lock_guard lock(mutex_);
             if (!open_) return;
-            text = waiting_.front();
+            text = queue_.front();
         }
         stream_.text(true);
         stream_.async_write(asio::buffer(*text), [self = this->shared_from_this(), text](
                                                      beast::error_code error, std::size_t) {
             if (error) return self->shut_down();
-            if (self->written(text->size())) self->write();
+            if (self->pop_written()) self->write();
         });
     }
 
-    // Whether more waits.
-    bool written(std::size_t size) {
+    // Returns whether more is queued.
+    bool pop_written() {
         std::lock_guard lock(mutex_);
-        waiting_.pop_front();
-        waiting_bytes_ -= size;
-        return !waiting_.empty();
+        queued_bytes_ -= queue_.front()->size();
+        queue_.pop_front();
+        queue_changed_.notify_all();
+        return !queue_.empty();
     }
 
+    Service& service_;
     const std::shared_ptr<Loop> loop_;
-    beast::websocket::stream<Stream> stream_;
+    beast::websocket::stream<Stream, false> stream_;
     beast::flat_buffer buffer_;
-    std::mutex mutex_;
+    std::unique_ptr<Receiver> receiver_;  // belongs to the worker while a callback runs
     std::atomic<bool> open_ = true;
-    std::deque<std::shared_ptr<const std::string>> waiting_;  // the first is being written
-    std::size_t waiting_bytes_ = 0;
+
+    std::mutex mutex_;  // guards all that follows
+    std::condition_variable queue_changed_;
+    std::deque<std::shared_ptr<const std::string>> queue_;  // the first is being written
+    std::size_t queued_bytes_ = 0;
+    bool in_callback_ = false;
+    bool shut_down_ = false;  // written only on the loop's thread
 };
 
 }  // namespace qv::net

@@ -12,6 +12,11 @@ namespace {
 class Browser : public net::WebSocket {
 public:
     void send(std::shared_ptr<const std::string>) override { ++heard; }
+    bool send_for(std::shared_ptr<const std::string>, std::chrono::nanoseconds) override {
+        ADD_FAILURE() << "the live feed must never wait for a browser";
+        return false;
+    }
+    void set_receiver(std::unique_ptr<Receiver>) override {}
     void close() override { open = false; }
     bool is_open() const override { return open; }
 

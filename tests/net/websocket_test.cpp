@@ -1,0 +1,109 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/queue.h"
+#include "net/http_server.h"
+#include "net/websocket_client.h"
+#include "support/certificates.h"
+
+namespace qv::net {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Puts every message, and finally "closed", into a queue.
+class Recorder : public WebSocket::Receiver {
+public:
+    explicit Recorder(Queue<std::string>& events) : events_(events) {}
+    void on_message(const std::string& data, bool) override { events_.push(data); }
+    void on_closed() override { events_.push("closed"); }
+
+private:
+    Queue<std::string>& events_;
+};
+
+class WebSocketTest : public testing::Test {
+protected:
+    void start_server(std::chrono::milliseconds idle = 60s) {
+        server.emplace(
+            ServerOptions{
+                .name = "test", .address = "0.0.0.0:0", .tls = tls, .websocket_idle = idle},
+            [this](const Request&) {
+                Response response;
+                response.websocket = [this](std::shared_ptr<WebSocket> socket) {
+                    socket->set_receiver(std::make_unique<Recorder>(events));
+                    sockets.push(std::move(socket));
+                };
+                return response;
+            });
+    }
+
+    std::string url(std::string_view host = "localhost") const {
+        return fmt::format("https://{}:{}/ws", host, server->port());
+    }
+
+    static auto text(std::string value) { return std::make_shared<std::string>(std::move(value)); }
+
+    test::Certificates certificates;
+    test::Certificates::Pair pair = certificates.issue("peer");
+    TlsFiles tls{pair.certificate, pair.key, certificates.ca()};
+    Queue<std::string> events{1000};
+    Queue<std::shared_ptr<WebSocket>> sockets{10};
+    std::optional<HttpServer> server;
+};
+
+TEST_F(WebSocketTest, carries_messages_both_ways_in_order_and_reports_the_end) {
+    start_server();
+    std::optional<WebSocketClient> client(std::in_place, url(), WebSocketOptions{tls});
+    EXPECT_EQ(client->receive(10ms), std::nullopt);
+    for (int i = 0; i < 100; ++i) client->send(std::to_string(i));
+    for (int i = 0; i < 100; ++i) ASSERT_EQ(events.pop_for(30s), std::to_string(i));
+
+    const std::string large(2'000'000, 'x');
+    EXPECT_TRUE((*sockets.pop())->send_for(text(large), 30s));
+    EXPECT_EQ(client->receive(30s), large);
+
+    client.reset();
+    EXPECT_EQ(events.pop_for(30s), "closed");
+}
+
+TEST_F(WebSocketTest, a_stop_request_ends_a_wait_and_the_end_of_the_server_is_an_error) {
+    start_server();
+    WebSocketClient client(url("127.0.0.1"), {tls});
+    std::stop_source stop;
+    const std::jthread stopper([&] { sockets.pop(), stop.request_stop(); });
+    EXPECT_EQ(client.receive(1h, stop.get_token()), std::nullopt);
+
+    server.reset();
+    EXPECT_EQ(events.pop_for(0s), "closed");
+    EXPECT_THROW(client.receive(30s), HttpError);
+    EXPECT_THROW(client.send("late"), HttpError);
+}
+
+TEST_F(WebSocketTest, the_client_checks_the_issuer_and_the_name_of_the_server) {
+    start_server();
+    const test::Certificates other;
+    EXPECT_THROW(WebSocketClient(url(), {{pair.certificate, pair.key, other.ca()}}), HttpError);
+    EXPECT_THROW(WebSocketClient(url("127.0.0.2"), {tls}), HttpError);
+}
+
+TEST_F(WebSocketTest, a_bounded_send_gives_up_on_a_full_queue_and_keeps_the_connection) {
+    start_server();
+    const WebSocketClient client(url(), {tls});
+    const auto socket = *sockets.pop();
+    const auto large = text(std::string(500'000, 'x'));
+    int accepted = 0;
+    while (accepted < 1000 && socket->send_for(large, 200ms)) ++accepted;
+    EXPECT_LT(accepted, 1000);
+    EXPECT_TRUE(socket->is_open());
+}
+
+TEST_F(WebSocketTest, pings_keep_a_silent_peer_and_drop_a_dead_one) {
+    start_server(2s);
+    WebSocketClient client(url(), {tls});
+    EXPECT_EQ(client.receive(3s), std::nullopt);
+    EXPECT_EQ(events.pop_for(30s), "closed");  // outside receive() no ping is answered
+}
+
+}  // namespace
+}  // namespace qv::net

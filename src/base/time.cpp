@@ -110,7 +110,11 @@ nanoseconds read_fraction(Reader& reader) {
 }
 
 minutes read_offset(Reader& reader) {
-    const char sign = reader.one_of("Zz+-");
+    const char sign = reader.one_of("ZzUu+-");
+    if (sign == 'U' || sign == 'u') {
+        reader.one_of("Tt");
+        reader.one_of("Cc");
+    }
     if (sign != '+' && sign != '-') return {};
     const hours hour{reader.number(2, 0, 23)};
     reader.one_of(":");

@@ -1,0 +1,94 @@
+#include "base/error_prefix.h"
+#include "core/bot_context.h"
+#include "model/maps.h"
+#include "rcon/cvar_checks.h"
+#include "rcon/variables.h"
+#include "sync/handlers/handlers.h"
+
+namespace qv::sync {
+namespace {
+
+std::vector<LivePlayer> snapshot_players(const BotContext& bot) {
+    std::vector<LivePlayer> players;
+    for (const Client& client : bot.clients.get_all()) {
+        players.push_back({.cid = client.cid.value_or(""),
+                           .name = client.display_name(),
+                           .guid = client.guid,
+                           .ip = client.ip,
+                           .team = std::string(record::word(client.team)),
+                           .score = client.score,
+                           .ping = static_cast<std::int32_t>(client.ping),
+                           .db_id = client.id,
+                           .level = client.level()});
+    }
+    return players;
+}
+
+std::optional<std::string> unless_empty(const std::optional<std::string>& text) {
+    return text == "" ? std::nullopt : text;
+}
+
+// `failure` begins the message of the Error.
+RconReply send(const BotContext& bot, const std::string& command, std::string_view failure) {
+    return with_error_prefix(failure, [&] { return bot.rcon.send(command); });
+}
+
+}  // namespace
+
+response::LiveStatus handle(const request::GetLiveStatus&, HandlerContext& context) {
+    const BotContext& bot = context.require_bot("GetLiveStatus");
+    const Game game = bot.game.get();
+    std::vector<LivePlayer> players = snapshot_players(bot);
+    return {.map = unless_empty(game.map_name),
+            .game_type = unless_empty(game.game_type),
+            .hostname = unless_empty(game.hostname),
+            .player_count = static_cast<std::uint32_t>(players.size()),
+            .max_clients = game.max_clients.value_or(0),
+            .players = std::move(players)};
+}
+
+response::Players handle(const request::GetPlayers&, HandlerContext& context) {
+    return {snapshot_players(context.require_bot("GetPlayers"))};
+}
+
+response::Ok handle(const request::ChangeMap& request, HandlerContext& context) {
+    const BotContext& bot = context.require_bot("ChangeMap");
+    if (!is_map_name(request.map)) throw Error("Invalid map name: {}", request.map);
+    send(bot, "map " + request.map, "RCON map change failed");
+    return {"Map changed to " + request.map};
+}
+
+response::Ok handle(const request::MutePlayer& request, HandlerContext& context) {
+    const BotContext& bot = context.require_bot("MutePlayer");
+    if (!slot_number(request.cid)) throw Error("Invalid client id");
+    send(bot, "mute " + request.cid, "RCON mute failed");
+    return {"Muted " + request.cid};
+}
+
+// The game's `mute` command is a toggle.
+response::Ok handle(const request::UnmutePlayer& request, HandlerContext& context) {
+    return handle(request::MutePlayer{request.cid}, context);
+}
+
+response::Ok handle(const request::GetCvar& request, HandlerContext& context) {
+    const BotContext& bot = context.require_bot("GetCvar");
+    if (!valid_cvar_name(request.name)) {
+        throw Error("Invalid cvar name: {}", request.name);
+    }
+    const RconReply reply = send(bot, request.name, "RCON read failed");
+    if (!reply.answered) throw Error("RCON read failed: no reply from the game server");
+    return {"Read cvar " + request.name, Json{{"name", request.name},
+                                              {"raw", reply.text},
+                                              {"value", parse_cvar_response(reply.text)}}};
+}
+
+response::Ok handle(const request::SetCvar& request, HandlerContext& context) {
+    const auto& [name, value] = request;
+    const BotContext& bot = context.require_bot("SetCvar");
+    if (!valid_cvar_name(name)) throw Error("Invalid cvar name: {}", name);
+    if (!valid_cvar_value(value)) throw Error("Invalid cvar value");
+    send(bot, fmt::format("set {} \"{}\"", name, value), "RCON set failed");
+    return {fmt::format("Set {} = {}", name, value), Json{{"name", name}, {"value", value}}};
+}
+
+}  // namespace qv::sync

@@ -1,7 +1,10 @@
-import './style.css'; // first, so that the parts can differ from it
+import './styles/tokens.css';
+import './styles/base.css';
+import './styles/components.css';
+import './styles/layout.css';
 
-import { render } from 'preact';
+import { createRoot } from 'react-dom/client';
 
-import { App } from './app';
+import { App } from './app/app';
 
-render(<App />, document.body);
+createRoot(document.getElementById('root')!).render(<App />);

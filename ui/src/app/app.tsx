@@ -1,0 +1,60 @@
+import { QueryClientProvider } from '@tanstack/react-query';
+import { Suspense, lazy } from 'react';
+import { Route, Router, Switch } from 'wouter';
+
+import { queryClient, useSetupStatus } from '../api/queries';
+import { session } from '../api/session';
+import { useStore } from '../api/store';
+import { CenteredPage } from '../components/page';
+import { Loading, Query } from '../components/states';
+import { Toasts } from '../components/toast';
+import { guardNavigation } from '../components/unsaved_changes';
+import { publicPages } from './areas';
+import { ErrorBoundary } from './error_boundary';
+import { Layout } from './layout';
+import { SignInPage } from './sign_in_page';
+
+const SetupPage = lazy(() => import('../pages/accounts/setup_page'));
+
+// Nothing that one user loaded may be shown to the next.
+session.subscribe(() =>
+  queryClient.removeQueries({ predicate: (query) => query.queryKey[0] !== '/setup/status' }),
+);
+
+export function App() {
+  return (
+    <QueryClientProvider client={queryClient}>
+      <Router aroundNav={guardNavigation}>
+        <ErrorBoundary>
+          <Suspense fallback={<Loading />}>
+            <Switch>
+              {publicPages.map(({ path, component: Component }) => (
+                <Route key={path} path={path} nest>
+                  <Component />
+                </Route>
+              ))}
+              <Route component={SignedInPages} />
+            </Switch>
+          </Suspense>
+        </ErrorBoundary>
+      </Router>
+      <Toasts />
+    </QueryClientProvider>
+  );
+}
+
+function SignedInPages() {
+  const status = useSetupStatus();
+  const current = useStore(session);
+
+  if (!status.data) {
+    if (!status.error) return <Loading />;
+    return (
+      <CenteredPage title="Quorvane">
+        <Query query={status}>{() => null}</Query>
+      </CenteredPage>
+    );
+  }
+  if (current) return <Layout key={current.token} />;
+  return status.data.needs_setup ? <SetupPage /> : <SignInPage />;
+}

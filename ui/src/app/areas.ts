@@ -1,0 +1,78 @@
+import { type ComponentType, lazy } from 'react';
+
+import type { IconName } from '../components/icon';
+
+// A top-level part of the interface, loaded on demand. Its component is the default export of
+// pages/<area>/index.tsx and handles every address below `path` with relative routes.
+export interface Area {
+  path: string;
+  label: string;
+  icon: IconName;
+  component: ComponentType;
+  only?: 'standalone' | 'master';
+  adminOnly?: boolean;
+}
+
+// In navigation order. The first area that a user may see is the start page.
+export const areas: Area[] = [
+  {
+    path: '/live',
+    label: 'Live',
+    icon: 'pulse',
+    only: 'standalone',
+    component: lazy(() => import('../pages/live')),
+  },
+  {
+    path: '/console',
+    label: 'Console',
+    icon: 'terminal',
+    only: 'standalone',
+    component: lazy(() => import('../pages/console')),
+  },
+  {
+    path: '/players',
+    label: 'Players',
+    icon: 'people',
+    component: lazy(() => import('../pages/players')),
+  },
+  {
+    path: '/history',
+    label: 'History',
+    icon: 'clock',
+    component: lazy(() => import('../pages/history')),
+  },
+  {
+    path: '/statistics',
+    label: 'Statistics',
+    icon: 'chart',
+    component: lazy(() => import('../pages/statistics')),
+  },
+  { path: '/maps', label: 'Maps', icon: 'map', component: lazy(() => import('../pages/maps')) },
+  {
+    path: '/plugins',
+    label: 'Plugins',
+    icon: 'plug',
+    component: lazy(() => import('../pages/plugins')),
+  },
+  {
+    path: '/settings',
+    label: 'Settings',
+    icon: 'sliders',
+    adminOnly: true,
+    component: lazy(() => import('../pages/settings')),
+  },
+  {
+    path: '/accounts',
+    label: 'Accounts',
+    icon: 'key',
+    component: lazy(() => import('../pages/accounts')),
+  },
+];
+
+// Pages that need no sign-in. They are shown without the navigation.
+export const publicPages: Pick<Area, 'path' | 'component'>[] = [];
+
+export function visibleAreas(isMaster: boolean, isAdmin: boolean): Area[] {
+  const mode = isMaster ? 'master' : 'standalone';
+  return areas.filter((area) => (area.only ?? mode) === mode && (isAdmin || !area.adminOnly));
+}

@@ -1,0 +1,112 @@
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { type DefaultValues, type FieldValues, FormProvider, useForm } from 'react-hook-form';
+
+import { errorMessage } from '../api/client';
+import { refreshQueries } from '../api/queries';
+import { Button, type ButtonProps, type SuccessMessage, reportSuccess } from './button';
+import { Dialog } from './dialog';
+import { Notice } from './states';
+import { discardQuestion, useUnsavedChanges } from './unsaved_changes';
+
+export interface FormProps<Values extends FieldValues, Result> {
+  // The stored values. The form follows changes to them unless the user is editing.
+  values: Values;
+  // `initial` holds the values before the user's edits. A rejection is shown above the buttons.
+  onSubmit: (values: Values, initial: Values) => Promise<Result>;
+  submitLabel?: string;
+  submitVariant?: ButtonProps['variant'];
+  success?: SuccessMessage<Result>;
+  progress?: string; // shown while a long submission runs
+  onDone?: (result: Result) => void; // may navigate without triggering the unsaved-changes warning
+  onCancel?: () => void;
+  onDirtyChange?: (isDirty: boolean) => void;
+  transient?: boolean; // the input is not worth an unsaved-changes warning
+  clearOnSuccess?: boolean; // returns to `values`, as for a password change
+  actions?: ReactNode; // further buttons
+  children: ReactNode; // the fields of fields.tsx; useFormContext() works here
+}
+
+// A form that keeps its input after an error, shows the server's message, and warns before unsaved
+// changes are lost. Validation is the browser's: `required`, `min`, `pattern` and so on.
+export function Form<Values extends FieldValues, Result>(props: FormProps<Values, Result>) {
+  const { values, onDirtyChange, transient } = props;
+  const form = useForm<Values>({ defaultValues: values as DefaultValues<Values> });
+  const { isDirty, defaultValues } = form.formState;
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState('');
+  const hasChanges = isDirty && !transient;
+
+  useUnsavedChanges(hasChanges && !busy);
+  useEffect(() => onDirtyChange?.(hasChanges), [hasChanges]);
+
+  const serialized = JSON.stringify(values, (_, item) =>
+    typeof item === 'bigint' ? `${item}` : item,
+  );
+  const shownValues = useRef(serialized);
+  useEffect(() => {
+    if (shownValues.current !== serialized && !isDirty) form.reset(values);
+    shownValues.current = serialized;
+  }, [serialized]);
+
+  const submit = async (entered: Values) => {
+    if (busy) return;
+    setBusy(true);
+    setError('');
+    try {
+      const result = await props.onSubmit(entered, defaultValues as Values);
+      // Input typed during the request is kept.
+      flushSync(() =>
+        props.clearOnSuccess ? form.reset(values) : form.reset(entered, { keepValues: true }),
+      );
+      reportSuccess(props.success, result);
+      props.onDone?.(result);
+      refreshQueries();
+    } catch (failure) {
+      setError(errorMessage(failure));
+    }
+    setBusy(false);
+  };
+
+  return (
+    <FormProvider {...form}>
+      <form className="form" onSubmit={form.handleSubmit(submit)}>
+        {props.children}
+        {error && <Notice tone="danger">{error}</Notice>}
+        {busy && props.progress && <Notice>{props.progress}</Notice>}
+        <div className="form-actions">
+          <Button type="submit" variant={props.submitVariant ?? 'primary'} busy={busy}>
+            {props.submitLabel ?? 'Save'}
+          </Button>
+          {props.onCancel && <Button onClick={props.onCancel}>Cancel</Button>}
+          {props.actions}
+          {hasChanges && !props.onCancel && <span className="quiet">Unsaved changes</span>}
+        </div>
+      </form>
+    </FormProvider>
+  );
+}
+
+interface FormDialogProps<Values extends FieldValues, Result> extends FormProps<Values, Result> {
+  title: ReactNode;
+  wide?: boolean;
+  onClose: () => void;
+}
+
+// A form in a dialog that closes after a successful submission.
+export function FormDialog<Values extends FieldValues, Result>(
+  props: FormDialogProps<Values, Result>,
+) {
+  const { title, wide, onClose, onDone, ...form } = props;
+  const [isDirty, setIsDirty] = useState(false);
+  const cancel = () => (!isDirty || confirm(discardQuestion)) && onClose();
+  const done = (result: Result) => {
+    onClose();
+    onDone?.(result);
+  };
+  return (
+    <Dialog title={title} wide={wide} onClose={cancel}>
+      <Form {...form} onDirtyChange={setIsDirty} onCancel={cancel} onDone={done} />
+    </Dialog>
+  );
+}

@@ -1,0 +1,41 @@
+import { useEffect } from 'react';
+import type { AroundNavHandler } from 'wouter';
+
+// One entry for each editor with unsaved changes.
+const editors = new Set<object>();
+let editorUrl = new URL(location.href);
+
+export const discardQuestion = 'Discard your unsaved changes?';
+
+// Asks the user if there are unsaved changes. Returns whether to go ahead.
+export function confirmDiscard(): boolean {
+  return editors.size === 0 || confirm(discardQuestion);
+}
+
+// Warns before links, the back button or closing the tab discard the changes.
+export function useUnsavedChanges(hasChanges: boolean) {
+  useEffect(() => {
+    if (!hasChanges) return;
+    const editor = {};
+    editors.add(editor);
+    editorUrl = new URL(location.href);
+    return () => void editors.delete(editor);
+  }, [hasChanges]);
+}
+
+// Changing only the query string keeps the page, and so the changes.
+export const guardNavigation: AroundNavHandler = (navigate, to, options) => {
+  const staysOnPage = new URL(to, location.href).pathname === location.pathname;
+  if (staysOnPage || confirmDiscard()) navigate(to, options);
+};
+
+addEventListener('beforeunload', (event) => {
+  if (editors.size > 0) event.preventDefault();
+});
+
+// The back button cannot be cancelled, so the address is restored before the router sees the event.
+addEventListener('popstate', (event) => {
+  if (location.pathname === editorUrl.pathname || confirmDiscard()) return;
+  event.stopImmediatePropagation();
+  history.pushState(null, '', editorUrl);
+});

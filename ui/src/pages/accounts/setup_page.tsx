@@ -1,0 +1,111 @@
+import { useState } from 'react';
+import { useFormContext, useWatch } from 'react-hook-form';
+
+import { api } from '../../api/client';
+import { restartReason } from '../../api/config';
+import { queryClient, useApiQuery, useIsMaster } from '../../api/queries';
+import type { ConfigCheck, DirectoryListing } from '../../api/types';
+import { signIn } from '../../app/sign_in_page';
+import { ActionButton } from '../../components/button';
+import { FieldGroup, NumberField, TextField } from '../../components/fields';
+import { BrowseButton } from '../../components/file_browser';
+import { Form } from '../../components/form';
+import { CenteredPage } from '../../components/page';
+import { ConfigChecks } from '../settings/config_checks';
+import { NewPasswordFields, checkedPassword } from './new_password';
+
+interface Analysis {
+  settings: { rcon_password: string; port: number; game_log: string | null };
+  checks: ConfigCheck[];
+}
+
+const initialValues = {
+  username: 'admin',
+  password: '',
+  repeated: '',
+  bot_name: '',
+  server_cfg_path: '',
+  server_ip: '',
+  server_port: null as number | null,
+  rcon_password: '',
+  game_log: '',
+};
+
+async function completeSetup(values: typeof initialValues) {
+  const { username, password, repeated, ...optional } = values;
+  const settings = Object.entries(optional).filter(([, value]) => value);
+  const { message } = await api.post<{ message: string }>('/setup/complete', {
+    admin_username: username,
+    admin_password: checkedPassword({ password, repeated }),
+    ...Object.fromEntries(settings),
+  });
+  if (settings.length > 0) restartReason.set(message);
+  queryClient.setQueryData(['/setup/status'], (status: object) => ({
+    ...status,
+    needs_setup: false,
+  }));
+  await signIn({ username: username.trim(), password });
+}
+
+// Shown in place of the sign-in page while there is no account.
+export default function SetupPage() {
+  const isMaster = useIsMaster();
+  return (
+    <CenteredPage title="Set up Quorvane" wide>
+      <Form values={initialValues} onSubmit={completeSetup} submitLabel="Finish set-up">
+        <FieldGroup legend="Administrator account">
+          <TextField name="username" label="User name" autoComplete="username" required />
+          <NewPasswordFields />
+        </FieldGroup>
+        {!isMaster && <GameServerFields />}
+      </Form>
+    </CenteredPage>
+  );
+}
+
+function GameServerFields() {
+  const form = useFormContext();
+  const path: string = useWatch({ name: 'server_cfg_path' });
+  const [checks, setChecks] = useState<ConfigCheck[] | null>(null);
+  const scan = useApiQuery(['/setup/scan-configs'], () =>
+    api.post<{ files: { path: string }[] }>('/setup/scan-configs'),
+  );
+
+  const readFile = async () => {
+    const { settings, checks } = await api.post<Analysis>('/setup/analyze-cfg', { path });
+    form.setValue('server_port', settings.port);
+    form.setValue('rcon_password', settings.rcon_password);
+    form.setValue('game_log', settings.game_log ?? '');
+    setChecks(checks);
+  };
+
+  return (
+    <>
+      <FieldGroup legend="Game server (empty fields keep the configured values)">
+        <TextField
+          name="server_cfg_path"
+          label="server.cfg"
+          hint="Read fills in the port, the RCON password and the game log from this file."
+          suggestions={scan.data?.files.map((file) => file.path)}
+          addon={
+            <>
+              <BrowseButton
+                name="server_cfg_path"
+                browse={(path) => api.post<DirectoryListing>('/setup/browse', { path })}
+              />
+              <ActionButton disabled={!path} action={readFile}>
+                Read
+              </ActionButton>
+            </>
+          }
+        />
+        <TextField name="server_ip" label="Address" />
+        <NumberField name="server_port" label="Port" min={1} max={65_535} />
+        <TextField name="rcon_password" label="RCON password" type="password" />
+        <TextField name="bot_name" label="Bot name" />
+      </FieldGroup>
+      <TextField name="game_log" label="Game log" />
+      {checks && <ConfigChecks checks={checks} />}
+    </>
+  );
+}

@@ -1,0 +1,116 @@
+import { useState } from 'react';
+
+import { type LiveState, useServerSource } from '../../api/server_source';
+import { useIsAdmin } from '../../api/session';
+import { Button } from '../../components/button';
+import { Log } from '../../components/log';
+import { gameTypeName } from '../../components/game_types';
+import { Page, Panel } from '../../components/page';
+import { Notice } from '../../components/states';
+import { ChangeMapDialog } from '../maps/change_map';
+import { Totals } from '../statistics/totals';
+import { Chat } from './chat';
+import { eventText } from './event_text';
+import { Players } from './players';
+import { type Live, useLive } from './use_live';
+import './live.css';
+
+type View = 'Players' | 'Chat' | 'Events';
+
+// The game server right now: who is playing, what they say, and what happens.
+export default function LivePage() {
+  const live = useLive();
+  const isAdmin = useIsAdmin();
+  const isManaged = useServerSource().serverId !== null;
+  const [view, setView] = useState<View>('Players'); // a phone shows one panel at a time
+  const [isChangingMap, setIsChangingMap] = useState(false);
+  const state = live.state.data;
+  const views: View[] = isManaged ? ['Players', 'Chat'] : ['Players', 'Chat', 'Events'];
+
+  return (
+    <Page
+      title={state?.hostname ?? 'Live'}
+      subtitle={state ? summary(state) : 'Connecting…'}
+      actions={
+        <>
+          {!isManaged && (
+            <div className="live-totals wide-only">
+              <Totals />
+            </div>
+          )}
+          {isAdmin && <Button onClick={() => setIsChangingMap(true)}>Change map</Button>}
+        </>
+      }
+    >
+      <ConnectionNotice live={live} />
+      <div className="tabs live-views" role="group" aria-label="Panel to show">
+        {views.map((each) => (
+          <button
+            key={each}
+            type="button"
+            aria-pressed={each === view}
+            onClick={() => setView(each)}
+          >
+            {each}
+          </button>
+        ))}
+      </div>
+      <div className="live" data-view={view}>
+        <Players state={state} hasFailed={live.state.isError} />
+        <Chat feedLines={live.chat} isFeedOpen={live.feedState === 'open'} />
+        {!isManaged && (
+          <Panel title="Events" className="live-events">
+            <Log
+              label="Events"
+              empty={
+                live.feedState === 'blocked'
+                  ? 'Events need the live feed.'
+                  : 'Joins, votes, warnings and kicks appear here.'
+              }
+              lines={live.events.map((event) => ({ ...event, content: eventText(event) }))}
+            />
+          </Panel>
+        )}
+      </div>
+      {isChangingMap && <ChangeMapDialog onClose={() => setIsChangingMap(false)} />}
+    </Page>
+  );
+}
+
+function summary({ map, gameType, players, maxClients }: LiveState): string {
+  const count = maxClients === null ? players.length : `${players.length} of ${maxClients}`;
+  return [map ?? 'no map yet', gameType && gameTypeName(gameType), `${count} players`]
+    .filter(Boolean)
+    .join(' · ');
+}
+
+function ConnectionNotice({ live }: { live: Live }) {
+  if (live.state.error) {
+    return (
+      <Notice
+        tone="danger"
+        action={
+          <Button small onClick={live.retry}>
+            Try now
+          </Button>
+        }
+      >
+        {live.state.error.message} Trying again…
+      </Notice>
+    );
+  }
+  if (live.isGameSilent) {
+    return (
+      <Notice tone="danger">
+        The game server does not answer. What you see may be out of date.
+      </Notice>
+    );
+  }
+  if (live.feedState !== 'blocked') return null;
+  return (
+    <Notice>
+      The live feed is blocked, so this page refreshes every few seconds. A proxy must forward
+      websockets for it.
+    </Notice>
+  );
+}

@@ -1,0 +1,125 @@
+import { useQuery } from '@tanstack/react-query';
+import { useEffect, useEffectEvent, useReducer, useRef, useState } from 'react';
+
+import { ApiError } from '../../api/client';
+import { Feed, type FeedState, type GameEvent } from '../../api/feed';
+import { useServerQuery, useServerSource } from '../../api/server_source';
+import { eventText } from './event_text';
+import { type NamedEvent, SlotNames } from './slot_names';
+
+export interface ChatLine {
+  time: number; // UNIX seconds
+  name: string;
+  text: string;
+  isTeamChat: boolean;
+}
+
+export const pollInterval = 4_000;
+const maximumLines = 300;
+const refreshDelay = 250; // collects a burst of events into one refresh
+
+// Events that change the player list.
+const rosterEvents = new Set([
+  'EVT_CLIENT_AUTH',
+  'EVT_CLIENT_CONNECT',
+  'EVT_CLIENT_DISCONNECT',
+  'EVT_CLIENT_NAME_CHANGE',
+  'EVT_CLIENT_TEAM_CHANGE',
+  'EVT_GAME_MAP_CHANGE',
+]);
+
+// A list that keeps its most recent entries, oldest first, and gives each a key.
+export function useRecent<T>() {
+  return useReducer(
+    (entries: (T & { key: number })[], entry: T) => [
+      ...entries.slice(1 - maximumLines),
+      { ...entry, key: (entries.at(-1)?.key ?? 0) + 1 },
+    ],
+    [],
+  );
+}
+
+// Whether the game server has stopped answering RCON, in which case the bot's player list is stale.
+// Every server knows its map name, so an empty reply is a time-out. One time-out is tolerated,
+// because replies are late while a map loads.
+function useIsGameSilent(enabled: boolean): boolean {
+  const source = useServerSource();
+  const probe = useQuery({
+    queryKey: ['game-responds'],
+    queryFn: async () => {
+      if ((await source.getCvar('mapname')).raw === '') throw new ApiError(500, 'No reply');
+      return true;
+    },
+    enabled,
+    refetchInterval: 2 * pollInterval,
+    retry: 1,
+    retryDelay: 2_000,
+  });
+  // The query has no error while it is being repeated after a failure without data.
+  return enabled && probe.errorUpdatedAt > probe.dataUpdatedAt;
+}
+
+export type Live = ReturnType<typeof useLive>;
+
+// Polls the server's state. For a standalone bot the live feed adds chat and events, and triggers
+// immediate refreshes.
+export function useLive() {
+  const hasFeed = useServerSource().serverId === null;
+  const state = useServerQuery(['live'], (source) => source.live(), {
+    refetchInterval: pollInterval,
+  });
+  const [feedState, setFeedState] = useState<FeedState>('connecting');
+  const [chat, addChat] = useRecent<ChatLine>();
+  const [events, addEvent] = useRecent<NamedEvent>();
+  const feed = useRef<Feed>(null);
+  const names = useRef(new SlotNames());
+  const refreshTimer = useRef(0);
+
+  const onEvent = useEffectEvent((event: GameEvent) => {
+    if (rosterEvents.has(event.type)) {
+      clearTimeout(refreshTimer.current);
+      refreshTimer.current = setTimeout(state.refetch, refreshDelay);
+    }
+    const named = names.current.resolve(event);
+    if (named === null) return;
+    const isTeamChat = event.type === 'EVT_CLIENT_TEAM_SAY';
+    if (isTeamChat || event.type === 'EVT_CLIENT_SAY') {
+      addChat({
+        time: event.time,
+        name: named.client_name ?? '',
+        text: String(event.data),
+        isTeamChat,
+      });
+    } else if (eventText(named) !== null) {
+      addEvent(named);
+    }
+  });
+
+  const onFeedState = useEffectEvent(async (next: FeedState) => {
+    setFeedState(next);
+    if (next !== 'open') return;
+    const current = (names.current = new SlotNames());
+    current.seed((await state.refetch()).data?.players ?? []);
+  });
+
+  useEffect(() => {
+    if (!hasFeed) return;
+    const opened = (feed.current = new Feed(
+      (event) => onEvent(event),
+      (next) => onFeedState(next),
+    ));
+    return () => {
+      clearTimeout(refreshTimer.current);
+      opened.close();
+    };
+  }, [hasFeed]);
+
+  const isUnreachable = state.error instanceof ApiError && state.error.status === 0;
+  useEffect(() => {
+    if (isUnreachable) feed.current?.drop();
+    else feed.current?.reconnectNow();
+  }, [isUnreachable]);
+
+  const isGameSilent = useIsGameSilent(hasFeed && state.isSuccess);
+  return { state, feedState, isGameSilent, chat, events, retry: () => void state.refetch() };
+}

@@ -1,0 +1,50 @@
+import { useServerQuery, useServerSource } from '../../api/server_source';
+import { SelectField, TextField } from '../../components/fields';
+import { FormDialog } from '../../components/form';
+
+export const mapNameRule = { pattern: '[\\w\\-]+', title: 'Letters, digits, “_” and “-”' };
+
+export function useInstalledMaps(enabled = true) {
+  return useServerQuery(['installed-maps'], (source) => source.installedMaps(), { enabled });
+}
+
+export function useMapNames(enabled = true): string[] {
+  return useInstalledMaps(enabled).data?.maps.map((map) => map.map_name) ?? [];
+}
+
+export function ChangeMapDialog({ map = '', onClose }: { map?: string; onClose: () => void }) {
+  const source = useServerSource();
+  const names = useMapNames();
+  const submit = async ({ map, when }: { map: string; when: string }) => {
+    await (when === 'now' ? source.changeMap(map) : source.setNextMap(map));
+    return when === 'now' ? `Changing the map to ${map}.` : `${map} is the next map.`;
+  };
+  return (
+    <FormDialog
+      title="Change map"
+      values={{ map, when: 'now' }}
+      onSubmit={submit}
+      submitLabel="Change map"
+      success={(message) => message}
+      onClose={onClose}
+      transient
+    >
+      <TextField
+        name="map"
+        label="Map"
+        required
+        suggestions={names}
+        hint={names.length === 0 && 'Scan the installed maps on the Maps page to get suggestions.'}
+        {...mapNameRule}
+      />
+      <SelectField
+        name="when"
+        label="When"
+        options={[
+          { value: 'now', label: 'Now, ending the current match' },
+          { value: 'next', label: 'After the current match' },
+        ]}
+      />
+    </FormDialog>
+  );
+}

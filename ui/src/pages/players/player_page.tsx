@@ -1,0 +1,204 @@
+import { useState } from 'react';
+import { Link } from 'wouter';
+
+import { api } from '../../api/client';
+import { groupOfLevel, levelOfBits } from '../../api/levels';
+import { useGet, useGroups } from '../../api/queries';
+import { useServerQuery } from '../../api/server_source';
+import { useIsAdmin } from '../../api/session';
+import type { PlayerDetail, PlayerStats, WeaponStats } from '../../api/types';
+import { Button } from '../../components/button';
+import { SelectField } from '../../components/fields';
+import { FormDialog } from '../../components/form';
+import { Time, formatNumber } from '../../components/format';
+import { GameText, PlayerName } from '../../components/game_text';
+import { Facts, Page, Panel } from '../../components/page';
+import { Badge, Empty, Query } from '../../components/states';
+import { Table } from '../../components/table';
+import { ChatTable } from '../history/chat_history';
+import { LiftBansButton, PenaltyTable, isActiveBan } from '../history/penalties';
+import { WeaponTable } from '../statistics/weapon_table';
+
+const back = { to: '/', label: 'Players' };
+
+export function PlayerPage({ id }: { id: number }) {
+  const detail = useGet<PlayerDetail>(`/players/${id}`, {}, { refetchInterval: 15_000 });
+  const isAdmin = useIsAdmin();
+  const [isChangingGroup, setIsChangingGroup] = useState(false);
+  const client = detail.data?.client;
+  const isBanned = detail.data?.penalties.some(isActiveBan);
+
+  return (
+    <Page
+      title={client?.name || `Player ${id}`}
+      back={back}
+      subtitle={
+        client && (
+          <>
+            {client.group_name}
+            {detail.data?.live && <Badge tone="success">Online</Badge>}
+            {isBanned && <Badge tone="danger">Banned</Badge>}
+          </>
+        )
+      }
+      actions={
+        isAdmin &&
+        client && (
+          <>
+            {isBanned && <LiftBansButton playerId={id} />}
+            <Button onClick={() => setIsChangingGroup(true)}>Change group</Button>
+          </>
+        )
+      }
+    >
+      <Query query={detail}>
+        {(player) => (
+          <>
+            <div className="columns">
+              <div className="stack">
+                <Identity player={player} />
+                {player.live && <InGame player={player} />}
+                <Aliases aliases={player.aliases} />
+              </div>
+              <Statistics id={id} />
+            </div>
+            <Panel title="Penalties">
+              <PenaltyTable penalties={player.penalties} empty="This player has no penalties." />
+            </Panel>
+            <RecentChat id={id} />
+          </>
+        )}
+      </Query>
+      {isChangingGroup && client && (
+        <GroupDialog client={client} onClose={() => setIsChangingGroup(false)} />
+      )}
+    </Page>
+  );
+}
+
+function Identity({ player: { client } }: { player: PlayerDetail }) {
+  return (
+    <Panel title="Identity">
+      <Facts
+        items={{
+          'Player id': client.id,
+          GUID: <code>{client.guid}</code>,
+          'Game account': client.auth,
+          'IP address': client.ip,
+          'First seen': <Time value={client.time_add} />,
+          'Last seen': <Time value={client.last_visit} />,
+        }}
+      />
+    </Panel>
+  );
+}
+
+function InGame({ player: { client, live } }: { player: PlayerDetail }) {
+  return (
+    <Panel title="In the game">
+      <Facts
+        items={{
+          Name: live?.current_name ? <GameText text={live.current_name} /> : null,
+          Slot: client.cid,
+          Team: client.team,
+          Score: live?.score,
+          Ping: live?.ping,
+          Gear: live?.loadout?.map((item) => item.name).join(', ') || null,
+        }}
+      />
+    </Panel>
+  );
+}
+
+function Aliases({ aliases }: { aliases: PlayerDetail['aliases'] }) {
+  return (
+    <Panel title="Aliases">
+      <Table
+        label="Aliases"
+        rows={aliases}
+        rowKey={(alias) => alias.id}
+        empty="This player has not used another name."
+        columns={[
+          { header: 'Name', kind: 'main', cell: ({ alias }) => <PlayerName name={alias} /> },
+          { header: 'Times used', kind: 'number', cell: (alias) => alias.num_used },
+          { header: 'Last used', cell: (alias) => <Time value={alias.time_edit} relative /> },
+        ]}
+      />
+    </Panel>
+  );
+}
+
+function Statistics({ id }: { id: number }) {
+  const query = useGet<{ stats: PlayerStats | null; weapons: WeaponStats[] }>(
+    `/stats/player/${id}`,
+  );
+  return (
+    <Panel title="Statistics">
+      <Query query={query}>
+        {({ stats, weapons }) =>
+          stats === null ? (
+            <Empty>The xlrstats plugin has recorded nothing for this player.</Empty>
+          ) : (
+            <>
+              <Facts
+                figures
+                items={{
+                  Skill: formatNumber(Math.round(stats.skill)),
+                  Kills: formatNumber(stats.kills),
+                  Deaths: formatNumber(stats.deaths),
+                  Ratio: stats.ratio.toFixed(2),
+                  Assists: stats.assists,
+                  'Team kills': stats.teamkills,
+                  Suicides: stats.suicides,
+                  Rounds: stats.rounds,
+                }}
+              />
+              {weapons.length > 0 && <WeaponTable weapons={weapons} />}
+            </>
+          )
+        }
+      </Query>
+    </Panel>
+  );
+}
+
+function RecentChat({ id }: { id: number }) {
+  const chat = useServerQuery(['player-chat', id], (source) =>
+    source.chat({ limit: 10, client_id: id }),
+  );
+  return (
+    <Panel
+      title="Recent chat"
+      actions={<Link to={`~/history/chat?player=${id}`}>All messages</Link>}
+    >
+      <Query query={chat}>
+        {(messages) => (
+          <ChatTable messages={messages} empty="No messages of this player are stored." />
+        )}
+      </Query>
+    </Panel>
+  );
+}
+
+function GroupDialog({ client, onClose }: { client: PlayerDetail['client']; onClose: () => void }) {
+  const groups = useGroups();
+  return (
+    <FormDialog
+      title="Change group"
+      values={{ group_id: groupOfLevel(groups, levelOfBits(client.group_bits))?.id ?? null }}
+      onSubmit={(body) => api.put<{ group_name: string }>(`/players/${client.id}/group`, body)}
+      success={({ group_name }) => `The player is now in the group ${group_name}.`}
+      onClose={onClose}
+    >
+      <SelectField
+        name="group_id"
+        label="Group"
+        hint="The group decides which chat commands the player may use."
+        options={groups.map(({ id, name, level }) => ({
+          value: id,
+          label: `${name} (level ${level})`,
+        }))}
+      />
+    </FormDialog>
+  );
+}

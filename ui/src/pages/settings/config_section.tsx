@@ -1,0 +1,194 @@
+import type { ReactNode } from 'react';
+
+import { type ConfigSection, type SectionName, loadConfig, saveConfig } from '../../api/config';
+import { useApiQuery } from '../../api/queries';
+import {
+  CheckboxField,
+  FieldGroup,
+  LinesField,
+  NumberField,
+  SelectField,
+  TextField,
+} from '../../components/fields';
+import { Form } from '../../components/form';
+import { Panel } from '../../components/page';
+import { Query } from '../../components/states';
+import { GameFileFields } from './game_file_fields';
+
+const port = { min: 1, max: 65_535 };
+
+const sections: Record<SectionName, { title: string; fields: ReactNode }> = {
+  server: {
+    title: 'Game server',
+    fields: (
+      <>
+        <FieldGroup>
+          <TextField name="public_ip" label="Address" required />
+          <NumberField name="port" label="Port" required {...port} />
+          <TextField name="rcon_password" label="RCON password" type="password" required />
+          <TextField
+            name="rcon_ip"
+            label="RCON address"
+            hint="Only if it differs from the address."
+          />
+          <NumberField
+            name="rcon_port"
+            label="RCON port"
+            hint="Only if it differs from the port."
+            {...port}
+          />
+          <NumberField
+            name="delay"
+            label="Log interval (seconds)"
+            hint="Time between two reads of the game log."
+            required
+            min={0.01}
+            step="any"
+          />
+        </FieldGroup>
+        <GameFileFields />
+      </>
+    ),
+  },
+  quorvane: {
+    title: 'Bot',
+    fields: (
+      <>
+        <FieldGroup>
+          <TextField name="bot_name" label="Bot name" required />
+          <TextField name="bot_prefix" label="Chat prefix" />
+          <SelectField
+            name="log_level"
+            label="Log level"
+            options={['error', 'warn', 'info', 'debug']}
+          />
+          <TextField name="logfile" label="Log file" />
+        </FieldGroup>
+        <TextField
+          name="database"
+          label="Database"
+          required
+          hint="sqlite://<file> or mysql://<user>:<password>@<host>/<name>. Changing it here copies no data."
+        />
+      </>
+    ),
+  },
+  web: {
+    title: 'Web interface',
+    fields: (
+      <>
+        <CheckboxField
+          name="enabled"
+          label="Serve the web interface"
+          hint="Once it is off, only editing the configuration file turns it on again."
+        />
+        <FieldGroup>
+          <TextField
+            name="bind_address"
+            label="Listen address"
+            required
+            hint="0.0.0.0 accepts connections from anywhere."
+          />
+          <NumberField name="port" label="Port" required {...port} />
+          <TextField
+            name="jwt_secret"
+            label="Token secret"
+            type="password"
+            hint="Without one, every restart signs everybody out."
+          />
+        </FieldGroup>
+      </>
+    ),
+  },
+  map_repo: {
+    title: 'Map repository',
+    fields: (
+      <>
+        <CheckboxField name="enabled" label="Use the map repository" />
+        <LinesField
+          name="sources"
+          label="Sources"
+          hint="Addresses of directory listings with .pk3 files, one per line."
+        />
+        <FieldGroup>
+          <NumberField
+            name="refresh_interval_hours"
+            label="Refresh interval (hours)"
+            required
+            min={0}
+            hint="0 refreshes only at start-up."
+          />
+          <NumberField
+            name="scan_interval_hours"
+            label="Map scan interval (hours)"
+            required
+            min={0}
+            hint="For managed servers. 0 turns it off."
+          />
+        </FieldGroup>
+        <TextField
+          name="download_dir"
+          label="Download folder"
+          hint="Leave it empty to use the game server’s own folder."
+        />
+      </>
+    ),
+  },
+  update: {
+    title: 'Automatic updates',
+    fields: (
+      <>
+        <CheckboxField name="enabled" label="Install updates automatically" />
+        <CheckboxField name="auto_restart" label="Restart after an automatic update" />
+        <FieldGroup>
+          <SelectField
+            name="channel"
+            label="Channel"
+            options={['production', 'beta', 'alpha', 'dev']}
+          />
+          <NumberField name="check_interval" label="Check interval (seconds)" required min={1} />
+        </FieldGroup>
+        <TextField name="url" label="Update server" type="url" required />
+      </>
+    ),
+  },
+};
+
+export function useConfig() {
+  return useApiQuery(['/config'], loadConfig);
+}
+
+// The API cannot remove a key. An RCON address or port that is cleared gets the value it falls back to.
+function changedValues(values: ConfigSection, initial: ConfigSection): ConfigSection {
+  const fallbacks: ConfigSection = { rcon_ip: values.public_ip, rcon_port: values.port };
+  const changed = Object.entries(values)
+    .filter(([key, value]) => JSON.stringify(value ?? '') !== JSON.stringify(initial[key] ?? ''))
+    .map(([key, value]) => [key, key in fallbacks ? value || fallbacks[key] : value]);
+  return Object.fromEntries(changed);
+}
+
+// One table of the configuration file. Only changed keys are sent.
+export function ConfigSectionForm({ name }: { name: SectionName }) {
+  const { title, fields } = sections[name];
+  const save = async (values: ConfigSection, initial: ConfigSection) => {
+    const change = changedValues(values, initial);
+    if (Object.keys(change).length === 0) return 'Nothing has changed.';
+    await saveConfig({ [name]: change });
+    return 'The settings were saved.';
+  };
+  return (
+    <Panel title={title} className="narrow">
+      <Query query={useConfig()}>
+        {(config) => (
+          <Form<ConfigSection, string>
+            values={config[name]}
+            onSubmit={save}
+            success={(message) => message}
+          >
+            {fields}
+          </Form>
+        )}
+      </Query>
+    </Panel>
+  );
+}

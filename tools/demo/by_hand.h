@@ -13,6 +13,8 @@ namespace qv::demo {
 //     say 3 hello
 //     name 3 ^1Rico
 //     team 3 blue
+//     kill 3 5
+//     vote 3 map ut4_casa
 //     leave 3
 //     map ut4_abbey
 //     silence                 the server answers the bot no more

@@ -1,6 +1,7 @@
 // Runs the bot against a simulated game server on which an evening is played, so that everything it
 // does can be seen without a game: `demo path/to/quorvane`. With `--by-hand` nobody plays by
-// himself (see by_hand.h).
+// himself (see by_hand.h). `demo --game-only` runs that server without a bot and prints how to
+// reach it, for bots that are started separately.
 
 #include <arpa/inet.h>
 #include <fmt/format.h>
@@ -211,13 +212,28 @@ int run(const std::string& executable, bool by_hand) {
     return has_ended_by_itself ? 1 : 0;
 }
 
+int run_game_only() {
+    const Interrupt interrupt;
+    test::GameServer server;
+    fmt::print("Game server port: {}   RCON password: {}   Log: {}\n", server.port(),
+               server.password(), server.log_path().string());
+    std::fflush(stdout);
+    const std::jthread players =
+        start_thread("players", [&](const std::stop_token& stop) { play_by_hand(server, stop); });
+    const std::jthread commands =
+        start_thread("commands", [&](const std::stop_token& stop) { show_commands(server, stop); });
+    interrupt.wait();
+    return 0;
+}
+
 }  // namespace
 }  // namespace qv::demo
 
 int main(int argc, char** argv) try {
+    if (argc == 2 && std::string_view(argv[1]) == "--game-only") return qv::demo::run_game_only();
     const bool by_hand = argc == 3 && std::string_view(argv[2]) == "--by-hand";
     if (argc != 2 && !by_hand) {
-        throw qv::Error("Usage: {} path/to/quorvane [--by-hand]", argv[0]);
+        throw qv::Error("Usage: {} path/to/quorvane [--by-hand] | --game-only", argv[0]);
     }
     return qv::demo::run(argv[1], by_hand);
 } catch (const std::exception& error) {

@@ -5,19 +5,19 @@ import { chromium } from 'playwright-core';
 
 function executable() {
   if (process.env.QV_CHROMIUM) return process.env.QV_CHROMIUM;
-  for (const folder of process.env.PATH.split(delimiter)) {
-    const path = join(folder, 'chromium');
+  for (const directory of process.env.PATH.split(delimiter)) {
+    const path = join(directory, 'chromium');
     try {
       accessSync(path, constants.X_OK);
       return path;
     } catch {
-      // Not in this folder.
+      // Try the next directory.
     }
   }
-  throw new Error('There is no chromium on PATH; QV_CHROMIUM can name another browser.');
+  throw new Error('There is no chromium on PATH; set QV_CHROMIUM to use another browser.');
 }
 
-// Headless, with a new profile, and without the calls that a browser makes on its own account.
+// A headless browser with a fresh profile and no background network traffic.
 export function openBrowser() {
   return chromium.launch({
     executablePath: executable(),

@@ -5,20 +5,42 @@
 namespace qv::web {
 
 // Each is defined in the file of its area in web/api.
+RouteTable audit_routes();
 RouteTable auth_routes();
+RouteTable chat_routes();
 RouteTable command_routes();
 RouteTable game_routes();
+RouteTable map_routes();
+RouteTable note_routes();
+RouteTable penalty_routes();
 RouteTable player_routes();
+RouteTable player_group_routes();
+RouteTable plugin_routes();
+RouteTable restart_routes();
+RouteTable setup_routes();
+RouteTable stats_routes();
+RouteTable user_routes();
 RouteTable version_routes();
 
 namespace {
 
 // clang-format off
 constexpr RouteTable (*areas[])() = {
+    audit_routes,
     auth_routes,
+    chat_routes,
     command_routes,
     game_routes,
+    map_routes,
+    note_routes,
+    penalty_routes,
     player_routes,
+    player_group_routes,
+    plugin_routes,
+    restart_routes,
+    setup_routes,
+    stats_routes,
+    user_routes,
     version_routes,
 };
 // clang-format on

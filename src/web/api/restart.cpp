@@ -1,0 +1,41 @@
+#include "base/restart.h"
+
+#include <mutex>
+
+#include "base/log.h"
+#include "base/thread.h"
+#include "web/route.h"
+
+namespace qv::web {
+namespace {
+
+// Long enough for the response to reach the browser.
+constexpr std::chrono::milliseconds restart_delay(500);
+
+Response restart_bot(const Call& call) {
+    call.audit("bot_restart", "Bot restart triggered via web UI");
+    log::info(fmt::format("Bot restart requested via web UI by user {}", call.claims.user_id));
+
+    static std::once_flag once;
+    std::call_once(once, [] {
+        start_thread("restart", [](const std::stop_token& stop) {
+            sleep_for(restart_delay, stop);
+            spawn_replacement_and_exit();
+        }).detach();
+    });
+    return json({{"message", "Bot is restarting..."}, {"status", "ok"}});
+}
+
+using enum Guard;
+
+constexpr Route routes[] = {
+    {"POST", "/server/restart", AdminOnly, restart_bot, "Restart this process"},
+};
+
+}  // namespace
+
+RouteTable restart_routes() {
+    return routes;
+}
+
+}  // namespace qv::web

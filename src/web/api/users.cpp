@@ -1,0 +1,113 @@
+#include "base/password.h"
+#include "model/accounts.h"
+#include "web/passwords.h"
+#include "web/route.h"
+#include "web/store_reads.h"
+
+namespace qv::web {
+namespace {
+
+struct CreateUserBody {
+    std::string username;
+    std::string password;
+    std::optional<std::string> role;
+
+    QV_RECORD(CreateUserBody,
+              QV_FIELD(username),
+              QV_FIELD(password).secret(),
+              QV_FIELD(role));
+};
+
+struct UpdateUserBody {
+    std::optional<std::string> password;
+    std::optional<std::string> role;
+
+    QV_RECORD(UpdateUserBody,
+              QV_FIELD(password).secret(),
+              QV_FIELD(role));
+};
+
+struct ChangePasswordBody {
+    std::string current_password;
+    std::string new_password;
+
+    QV_RECORD(ChangePasswordBody,
+              QV_FIELD(current_password).secret(),
+              QV_FIELD(new_password).secret());
+};
+
+AdminUser load_user(const Call& call, Storage::Id id) {
+    return or_404(or_empty(call, [&](Storage& store) { return store.get_admin_user_by_id(id); }),
+                  "User not found");
+}
+
+Response list_users(const Call& call) {
+    const auto read = [](Storage& store) { return store.get_admin_users(); };
+    return json({{"users", value_or_empty(call, read)}});
+}
+
+Response create_user(const Call& call) {
+    const auto body = call.body<CreateUserBody>();
+    const std::string refusal = "Username required, password must be at least 6 characters";
+    if (body.username.empty()) throw Failure(400, refusal);
+
+    AdminUser user;
+    user.username = body.username;
+    user.password_hash = hash_new_password(call, body.password, refusal);
+    user.role = body.role.value_or("admin");
+    try {
+        user.id = call.storage().save_admin_user(user);
+    } catch (const StorageError& error) {
+        throw Failure(409, "Failed to create user: {}", error.what());
+    }
+    return json({{"id", user.id}, {"role", user.role}, {"username", user.username}});
+}
+
+Response change_password(const Call& call) {
+    const auto body = call.body<ChangePasswordBody>();
+    const std::string hash =
+        hash_new_password(call, body.new_password, "New password must be at least 6 characters");
+
+    const AdminUser user = load_user(call, call.claims.user_id);
+    if (!password_matches(body.current_password, user.password_hash)) {
+        throw Failure(401, "Current password is incorrect");
+    }
+    call.storage().update_admin_user(user.id, hash, std::nullopt);
+    return ok();
+}
+
+Response update_user(const Call& call) {
+    const Storage::Id id = call.id();
+    const auto body = call.body<UpdateUserBody>();
+
+    load_user(call, id);
+    std::optional<std::string> hash;
+    if (body.password) hash = hash_new_password(call, *body.password);
+    call.storage().update_admin_user(id, hash, body.role);
+    return ok();
+}
+
+Response delete_user(const Call& call) {
+    const Storage::Id id = call.id();
+    if (id == call.claims.user_id) throw Failure(400, "Cannot delete your own account");
+    call.storage().delete_admin_user(id);
+    return ok();
+}
+
+using enum Guard;
+
+constexpr Route routes[] = {
+    {"GET", "/users", AdminOnly, list_users, "The web accounts"},
+    {"POST", "/users", AdminOnly, create_user, "Create a web account"},
+    {"PUT", "/users/me/password", AuthUser, change_password, "Change the caller's password"},
+    {"PUT", "/users/:id", AdminOnly, update_user, "Change an account's password or role"},
+    {"DELETE", "/users/:id", AdminOnly, delete_user, "Delete a web account"},
+};
+
+}  // namespace
+
+RouteTable user_routes() {
+    return routes;
+}
+
+}  // namespace qv::web

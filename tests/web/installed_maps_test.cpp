@@ -1,0 +1,86 @@
+#include <gmock/gmock.h>
+
+#include "answers.h"
+#include "model/maps.h"
+#include "web_app.h"
+
+namespace qv::web {
+namespace {
+
+using testing::ElementsAre;
+
+class InstalledMaps : public testing::Test {
+protected:
+    InstalledMaps() { app_.as("admin"); }
+
+    Response post(const std::string& path, std::string body = "") {
+        return app_.post("/api/v1/server/" + path, std::move(body));
+    }
+    Json overview() { return body_of(app_.get("/api/v1/server/maps")); }
+
+    WebApp app_;
+};
+
+TEST_F(InstalledMaps, a_scan_without_a_reply_fails_and_keeps_the_stored_maps) {
+    EXPECT_EQ(overview().dump(),
+              R"({"current_map":null,"last_scan_at":null,"last_scan_error":null,)"
+              R"("last_scan_ok":false,"map_count":0,"maps":[]})");
+    EXPECT_EQ(post("maps/refresh").body, R"({"map_count":3,"ok":true})");
+
+    app_.server.ignore("fdir");
+    EXPECT_EQ(error_of(post("maps/refresh")),
+              "502 RCON fdir failed: no reply from the game server");
+    EXPECT_EQ(overview()["last_scan_ok"], false);
+    EXPECT_EQ(column(overview()["maps"], "map_name").dump(),
+              R"(["ut4_abbey","ut4_casa","ut4_turnpike"])");
+
+    app_.server.hear();
+    app_.server.answer_without_text();
+    EXPECT_EQ(post("maps/refresh").status, 200);
+    EXPECT_EQ(overview()["last_scan_ok"], true);
+}
+
+TEST_F(InstalledMaps, missing_ones_are_looked_up_in_the_repository) {
+    MapRepoEntry entry;
+    entry.filename = "ut4_foo.pk3";
+    entry.size = 7;
+    entry.source_url = "https://elsewhere.invalid/ut4_foo.pk3";
+    app_.storage->upsert_map_repo_entries({entry});
+    app_.storage->mark_server_map_pending(0, "ut4_pending", std::nullopt, now());
+
+    EXPECT_EQ(
+        post("maps/missing", R"({"maps": [" UT4_Abbey ", "ut4_pending", " ", "Ut4_Foo", "x"]})")
+            .body,
+        R"({"missing":[{"map":"Ut4_Foo","repo_filename":"ut4_foo.pk3","repo_size":7},)"
+        R"({"map":"x","repo_filename":null,"repo_size":null}]})");
+
+    EXPECT_EQ(error_of(post("maps/import", R"({"filename": "x.pk3"})")),
+              "404 'x.pk3' not found in map repo cache");
+    EXPECT_EQ(post("maps/import", R"({"filename": "ut4_foo.pk3"})").body,
+              R"({"data":{"message":"Download host 'elsewhere.invalid' not in allowlist"},)"
+              R"("response_type":"Error"})");
+    EXPECT_EQ(column(overview()["maps"], "map_name").dump(), R"(["ut4_pending"])");
+}
+
+TEST_F(InstalledMaps, a_map_change_is_validated_before_anything_is_sent) {
+    const std::pair<std::string, std::string> refusals[] = {
+        {R"({"map": 7})", "400 Missing 'map' field"},
+        {R"({"map": "a b"})", "400 Missing 'action' field"},
+        {R"({"map": "a;quit", "action": "change"})", "400 Invalid map name"},
+        {R"({"map": "a", "action": "next"})", "400 Invalid action. Use 'change' or 'setnext'"},
+    };
+    for (const auto& [body, error] : refusals) EXPECT_EQ(error_of(post("map", body)), error);
+    EXPECT_TRUE(app_.server.commands().empty());
+
+    EXPECT_EQ(post("map", R"({"map": "ut4_turnpike", "action": "setnext"})").status, 200);
+    EXPECT_TRUE(app_.server.wait_for("say ^7Next map set to ^2ut4_turnpike"));
+    EXPECT_EQ(app_.server.cvar("g_nextmap"), "ut4_turnpike");
+    EXPECT_EQ(post("map", R"({"map": "ut4_abbey", "action": "change"})").body,
+              R"({"message":"Changing map to ut4_abbey","status":"ok"})");
+    EXPECT_TRUE(app_.server.wait_for("map ut4_abbey"));
+    EXPECT_THAT(audit_log(app_), ElementsAre("set_next_map: Set next map to ut4_turnpike",
+                                             "map_change: Changed map to ut4_abbey"));
+}
+
+}  // namespace
+}  // namespace qv::web

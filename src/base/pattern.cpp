@@ -67,6 +67,15 @@ Workplace& workplace() {
     return workplace;
 }
 
+Pattern::Match groups_at(std::string_view text, const PCRE2_SIZE* offsets, std::size_t count) {
+    Pattern::Match match(count);
+    for (std::size_t i = 0; i < count; ++i) {
+        const PCRE2_SIZE start = offsets[2 * i];
+        if (start != PCRE2_UNSET) match[i] = text.substr(start, offsets[2 * i + 1] - start);
+    }
+    return match;
+}
+
 }  // namespace
 
 struct Pattern::Code {
@@ -117,12 +126,25 @@ bool Pattern::found_in(std::string_view text) const {
 std::optional<Pattern::Match> Pattern::match(std::string_view text) const {
     const PCRE2_SIZE* places = code_->find(text, text_);
     if (!places) return std::nullopt;
-    Match match(code_->groups);
-    for (std::size_t i = 0; i < match.size(); ++i) {
-        const PCRE2_SIZE start = places[2 * i];
-        if (start != PCRE2_UNSET) match[i] = text.substr(start, places[2 * i + 1] - start);
+    return groups_at(text, places, code_->groups);
+}
+
+std::vector<Pattern::Match> Pattern::match_all(std::string_view text) const {
+    Workplace& place = workplace();
+    pcre2_match_data* data = place.data(code_->groups);
+    std::vector<Match> matches;
+    for (PCRE2_SIZE start = 0; start < text.size();) {
+        // The first search checks the whole text; checking it for every match would be quadratic.
+        const std::uint32_t options = PCRE2_NOTEMPTY | (start > 0 ? PCRE2_NO_UTF_CHECK : 0);
+        const int result = pcre2_match(code_->code, units(text), text.size(), start, options, data,
+                                       place.context());
+        if (result == PCRE2_ERROR_NOMATCH) break;
+        if (result < 0) throw Error(engine_text(result));
+        const PCRE2_SIZE* offsets = pcre2_get_ovector_pointer(data);
+        matches.push_back(groups_at(text, offsets, code_->groups));
+        start = offsets[1];
     }
-    return match;
+    return matches;
 }
 
 std::size_t Pattern::group(std::string_view name) const {

@@ -26,6 +26,9 @@ public:
 
     bool found_in(std::string_view text) const;
     std::optional<Match> match(std::string_view text) const;
+    // All non-overlapping matches that are not empty. Unlike the others it throws Error when the
+    // limit is reached or the text is not UTF-8, so the result is never incomplete.
+    std::vector<Match> match_all(std::string_view text) const;
     // The number of a named group, for reading Match quickly.
     std::size_t group(std::string_view name) const;
     const std::string& text() const { return text_; }

@@ -62,13 +62,26 @@ DsnComponents parse_dsn(std::string_view dsn) {
     return components;
 }
 
-std::string masked_dsn(std::string_view dsn) {
+std::optional<std::string_view> dsn_password(std::string_view dsn) {
     const auto separator = dsn.find("://");
     const auto end = dsn.rfind('@');
-    if (separator == dsn.npos || end == dsn.npos) return std::string(dsn);
-    const auto password = dsn.find(':', separator + 3);
-    if (password >= end) return std::string(dsn);
-    return fmt::format("{}:***{}", dsn.substr(0, password), dsn.substr(end));
+    if (separator == dsn.npos || end == dsn.npos || dsn.starts_with("sqlite:")) return std::nullopt;
+    const auto colon = dsn.find(':', separator + 3);
+    if (colon >= end) return std::nullopt;
+    return dsn.substr(colon + 1, end - colon - 1);
+}
+
+std::string replace_dsn_password(std::string_view dsn, std::string_view text) {
+    std::string result(dsn);
+    if (const auto password = dsn_password(dsn)) {
+        result.replace(static_cast<std::size_t>(password->data() - dsn.data()), password->size(),
+                       text);
+    }
+    return result;
+}
+
+std::string masked_dsn(std::string_view dsn) {
+    return replace_dsn_password(dsn, "***");
 }
 
 }  // namespace qv

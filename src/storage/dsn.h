@@ -24,6 +24,12 @@ struct DsnComponents {
 // Throws Error with a message for the administrator.
 DsnComponents parse_dsn(std::string_view dsn);
 
+// The password of a MySQL connection string as it is written there, not decoded.
+std::optional<std::string_view> dsn_password(std::string_view dsn);
+
+// The connection string with other text in place of its password; unchanged when it has none.
+std::string replace_dsn_password(std::string_view dsn, std::string_view text);
+
 // The connection string with *** for its password, as logs and error texts may show it.
 std::string masked_dsn(std::string_view dsn);
 

@@ -37,6 +37,11 @@ std::uint64_t Connection::run(std::string_view text, std::span<const Value> valu
     return rows_written();
 }
 
+void Connection::for_each_row(std::string_view text, const std::function<void(Statement&)>& use) {
+    const Running running(statement(text), {});
+    while (running.rows.next()) use(running.rows);
+}
+
 std::uint64_t Connection::write(std::string_view text, const Columns& columns,
                                 std::optional<std::int64_t> id) {
     std::vector<Value> values;

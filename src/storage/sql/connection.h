@@ -71,6 +71,10 @@ public:
         return rows;
     }
 
+    // Hands over the rows one at a time, for results that may not fit into memory. The function
+    // must not use this connection.
+    void for_each_row(std::string_view text, const std::function<void(Statement&)>& use);
+
     // Inserts a row and returns its id.
     std::int64_t insert(std::string_view table, const Columns& columns);
     void update(std::string_view table, const Columns& columns, std::int64_t id);

@@ -132,6 +132,21 @@ void SqliteConnection::run_once(const std::string& text) {
     }
 }
 
+std::unique_ptr<Connection> SqliteConnection::snapshot() {
+    std::unique_ptr<SqliteConnection> copy(new SqliteConnection);
+    // For the empty name SQLite creates a file with mode 0600 and unlinks it at once.
+    if (sqlite3_open("", &copy->database_) != SQLITE_OK) fail(copy->database_);
+    sqlite3_backup* const backup = sqlite3_backup_init(copy->database_, "main", database_, "main");
+    if (!backup) fail(copy->database_);
+    // All pages in one step: a write between two steps would restart the backup.
+    const int result = sqlite3_backup_step(backup, -1);
+    sqlite3_backup_finish(backup);
+    if (result != SQLITE_DONE) {
+        throw StorageError(StorageError::Kind::QueryFailed, sqlite3_errstr(result));
+    }
+    return copy;
+}
+
 std::unique_ptr<Statement> SqliteConnection::prepare(std::string_view text) {
     return std::make_unique<SqliteStatement>(database_, text);
 }

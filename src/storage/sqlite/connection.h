@@ -27,6 +27,10 @@ public:
 
     void run_once(const std::string& text) override;
 
+    // A consistent copy of the database, in a private temporary file that is deleted with the
+    // returned connection.
+    std::unique_ptr<Connection> snapshot();
+
 protected:
     std::unique_ptr<Statement> prepare(std::string_view text) override;
     std::uint64_t rows_written() override;
@@ -34,6 +38,8 @@ protected:
     std::string on_conflict(const Columns& columns) override;
 
 private:
+    SqliteConnection() = default;
+
     sqlite3* database_ = nullptr;
 };
 

@@ -33,6 +33,11 @@ std::vector<std::string> SqliteStorage::get_tables() {
         "SELECT name FROM sqlite_master WHERE type = 'table' ORDER BY name");
 }
 
+std::unique_ptr<sql::Connection> SqliteStorage::snapshot() {
+    return database_.read(
+        [](sql::Connection& db) { return static_cast<sql::SqliteConnection&>(db).snapshot(); });
+}
+
 sql::Value SqliteStorage::moment(std::optional<Time> time) const {
     if (!time) return nullptr;
     return rfc3339_offset(*time);

@@ -17,6 +17,9 @@ public:
     StorageProtocol protocol() const override { return StorageProtocol::Sqlite; }
     std::vector<std::string> get_tables() override;
 
+    // A consistent copy in a private temporary file. Writers wait while it is made.
+    std::unique_ptr<sql::Connection> snapshot();
+
     // Player groups
     std::vector<PlayerGroup> list_player_groups() override;
     std::optional<PlayerGroup> get_player_group(Id id) override;

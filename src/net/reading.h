@@ -27,6 +27,17 @@ T read_body(const Request& request) {
     }
 }
 
+// As read_body(), but text after the value is refused too.
+template <class T>
+T read_strict_body(const Request& request) {
+    try {
+        return record::from_json<T>(checked_json_body(request));
+    } catch (const record::ReadError& error) {
+        read_body<T>(request);  // reports an error inside the value, with its path
+        throw body_error(error);
+    }
+}
+
 // The query string as a record. Throws RequestError.
 template <class T>
 T read_query(const Request& request) {

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "base/background_tasks.h"
 #include "config/config.h"
 #include "core/bot_context.h"
 #include "storage/storage.h"
@@ -20,6 +21,8 @@ struct AppState {
     LiveFeed& live_feed;
     const int password_cost = 12;           // of new password hashes
     const std::string dummy_password_hash;  // a hash of that cost, checked when a name is unknown
+    // Last, so that the tasks end before the other members do.
+    mutable BackgroundTasks background_tasks = {};
 };
 
 }  // namespace qv::web

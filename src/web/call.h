@@ -35,6 +35,12 @@ struct Call {
         return net::read_body<T>(request);
     }
 
+    // As body(), but text after the JSON value is refused too.
+    template <class T>
+    T strict_body() const {
+        return net::read_strict_body<T>(request);
+    }
+
     bool is_admin() const { return claims.role == "admin"; }
 
     // The bot of this process; a master has none and answers 503.

@@ -9,6 +9,7 @@ RouteTable audit_routes();
 RouteTable auth_routes();
 RouteTable chat_routes();
 RouteTable command_routes();
+RouteTable config_routes();
 RouteTable game_routes();
 RouteTable map_routes();
 RouteTable note_routes();
@@ -20,6 +21,13 @@ RouteTable restart_routes();
 RouteTable setup_routes();
 RouteTable stats_routes();
 RouteTable user_routes();
+RouteTable map_config_default_routes();
+RouteTable map_config_routes();
+RouteTable map_repo_routes();
+RouteTable mapcycle_routes();
+RouteTable migration_routes();
+RouteTable player_routes();
+RouteTable server_cfg_routes();
 RouteTable version_routes();
 
 namespace {
@@ -42,6 +50,13 @@ constexpr RouteTable (*areas[])() = {
     stats_routes,
     user_routes,
     version_routes,
+    config_routes,
+    map_config_routes,
+    map_config_default_routes,
+    map_repo_routes,
+    mapcycle_routes,
+    migration_routes,
+    server_cfg_routes,
 };
 // clang-format on
 

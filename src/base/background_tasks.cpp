@@ -1,0 +1,26 @@
+#include "base/background_tasks.h"
+
+#include <utility>
+
+#include "base/thread.h"
+
+namespace qv {
+
+void BackgroundTasks::start(std::string name, std::function<void(std::stop_token)> body) {
+    const std::lock_guard lock(mutex_);
+    tasks_.remove_if([](const Task& task) { return task.finished.load(); });
+
+    Task& task = tasks_.emplace_back();
+    task.thread =
+        start_thread(std::move(name), [&task, body = std::move(body)](std::stop_token stop) {
+            try {
+                body(std::move(stop));
+            } catch (...) {
+                task.finished = true;
+                throw;
+            }
+            task.finished = true;
+        });
+}
+
+}  // namespace qv

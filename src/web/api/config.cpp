@@ -1,0 +1,127 @@
+#include <algorithm>
+#include <array>
+#include <limits>
+
+#include "config/rewrite_error.h"
+#include "rcon/variables.h"
+#include "storage/dsn.h"
+#include "web/route.h"
+
+namespace qv::web {
+namespace {
+
+// Tables whose keys are merged into the file. The list of plugins is replaced as a whole, and the
+// other tables cannot be edited here.
+constexpr std::array editable_tables{"quorvane", "server", "web", "update", "map_repo"};
+
+// As "table.key". The password inside "quorvane.database" is masked separately.
+constexpr auto secrets = std::to_array<std::string_view>(
+    {"server.rcon_password", "web.jwt_secret", "web.admin_password", "master.quick_connect_token"});
+
+bool is_secret(std::string_view table, std::string_view key) {
+    return std::ranges::count(secrets, fmt::format("{}.{}", table, key)) > 0;
+}
+
+// The value in a form that TOML can hold: without nulls, and with a float in place of an integer
+// beyond 63 bits.
+std::optional<Json> json_to_toml(const Json& value) {
+    if (value.is_null()) return std::nullopt;
+    if (value.is_number_unsigned() &&
+        value.get<std::uint64_t>() > std::numeric_limits<std::int64_t>::max()) {
+        return Json(value.get<double>());
+    }
+    if (value.is_primitive()) return std::make_optional(value);
+
+    Json result(value.type());
+    for (const auto& [key, member] : value.items()) {
+        auto converted = json_to_toml(member);
+        if (!converted) continue;
+        if (value.is_array()) {
+            result.push_back(*std::move(converted));
+        } else {
+            result[key] = *std::move(converted);
+        }
+    }
+    return std::make_optional(std::move(result));
+}
+
+// Replaces a masked password in the new connection string with the stored one.
+void unmask_database(Json& changes, const Json& file, const QuorvaneConfig& running) {
+    const auto database = [](const Json& root) {
+        return text_at(root.value("quorvane", Json()), "database").value_or("");
+    };
+    const std::string sent = database(changes);
+    if (dsn_password(sent) != hidden) return;
+
+    const std::string stored = database(file);
+    auto password = dsn_password(stored);
+    if (!password) password = dsn_password(running.quorvane.database);
+    if (password) changes["quorvane"]["database"] = replace_dsn_password(sent, *password);
+}
+
+void merge(Json& file, const Json& changes) {
+    for (const char* name : editable_tables) {
+        const Json values = changes.value(name, Json());
+        if (!values.is_object()) continue;
+        Json& table = *file.emplace(name, Json::object()).first;
+        if (!table.is_object()) continue;
+        for (const auto& [key, value] : values.items()) {
+            if (!is_secret(name, key) || text_at(values, key) != hidden) table[key] = value;
+        }
+    }
+    if (Json plugins = changes.value("plugins", Json()); plugins.is_array()) {
+        file["plugins"] = std::move(plugins);
+    }
+}
+
+Failure to_failure(const RewriteError& error) {
+    using enum RewriteError::Step;
+    if (error.step == Read) return {500, "Cannot read config: {}", error.what()};
+    if (error.step == Parse) return {500, "Cannot parse config: {}", error.what()};
+    if (error.step == Validate) return {400, "Invalid configuration: {}", error.what()};
+    return {500, "Cannot write config: {}", error.what()};
+}
+
+Response get_config(const Call& call) {
+    Json config = record::to_value(call.app.config);
+    for (const auto& [name, table] : config.items()) {
+        if (!table.is_object()) continue;
+        for (const auto& [key, value] : table.items()) {
+            if (is_secret(name, key) && !value.is_null()) value = hidden;
+        }
+    }
+    config["quorvane"]["database"] =
+        replace_dsn_password(call.app.config.quorvane.database, hidden);
+    return json({{"config", config}});
+}
+
+Response update_config(const Call& call) {
+    const Json body = call.body<Json>();
+    Json changes = body.is_object() ? *json_to_toml(body) : Json::object();
+    try {
+        rewrite_config(call.app.config_path, [&](Json& file) {
+            unmask_database(changes, file, call.app.config);
+            merge(file, changes);
+        });
+    } catch (const RewriteError& error) {
+        throw to_failure(error);
+    }
+    call.audit("config_update", "Configuration updated via web UI");
+    return json({{"message", "Configuration saved. Some changes may require a restart."},
+                 {"status", "ok"}});
+}
+
+using enum Guard;
+
+constexpr Route routes[] = {
+    {"GET", "/config", AdminOnly, get_config, "The configuration in use, with secrets masked"},
+    {"PUT", "/config", AdminOnly, update_config, "Merge settings into the configuration file"},
+};
+
+}  // namespace
+
+RouteTable config_routes() {
+    return routes;
+}
+
+}  // namespace qv::web

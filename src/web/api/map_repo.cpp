@@ -1,0 +1,91 @@
+#include <algorithm>
+
+#include "base/log.h"
+#include "maprepo/refresh.h"
+#include "model/maps.h"
+#include "web/route.h"
+
+namespace qv::web {
+namespace {
+
+struct SearchQuery {
+    std::string q;
+    std::uint32_t limit = 50;
+    std::uint32_t offset = 0;
+
+    QV_RECORD(SearchQuery,
+              QV_FIELD(q).defaulted(),
+              QV_FIELD(limit).defaulted(),
+              QV_FIELD(offset).defaulted());
+};
+
+struct SearchResponse {
+    std::vector<Json> entries;
+    std::int64_t total = 0;
+    std::uint32_t limit = 0;
+    std::uint32_t offset = 0;
+
+    QV_RECORD(SearchResponse,
+              QV_FIELD(entries),
+              QV_FIELD(total),
+              QV_FIELD(limit),
+              QV_FIELD(offset));
+};
+
+Response search_map_repo(const Call& call) {
+    const auto query = call.query<SearchQuery>();
+    const std::uint32_t limit = std::clamp(query.limit, 1u, 500u);
+
+    const auto page = call.storage().search_map_repo(query.q, limit, query.offset);
+    SearchResponse response{{}, page.total, limit, query.offset};
+    for (const MapRepoEntry& entry : page.rows) {
+        Json& value = response.entries.emplace_back(record::to_value(entry));
+        value["last_seen_at"] = rfc3339_offset(entry.last_seen_at);
+    }
+    return json(response);
+}
+
+Response map_repo_status(const Call& call) {
+    const MapRepoSection& settings = call.app.config.map_repo;
+    Json status{{"enabled", settings.enabled},
+                {"entry_count", 0},
+                {"last_refresh", nullptr},
+                {"refresh_interval_hours", settings.refresh_interval_hours},
+                {"sources", settings.sources}};
+    try {
+        status["entry_count"] = call.storage().count_map_repo_entries();
+        if (const auto time = call.storage().latest_map_repo_refresh()) {
+            status["last_refresh"] = rfc3339_offset(*time);
+        }
+    } catch (const StorageError& error) {
+        log::warn("Failed to read the map catalogue", {{"error", error.what()}});
+    }
+    return json(status);
+}
+
+Response refresh_map_repo(const Call& call) {
+    const AppState& app = call.app;
+    if (!app.config.map_repo.enabled) throw Failure(400, "map_repo is disabled in config");
+
+    app.background_tasks.start("map-repo", [&app](const std::stop_token& stop) {
+        maprepo::refresh_all(app.storage, app.config.map_repo.sources, stop);
+    });
+    log::info("map-repo refresh triggered");
+    return json({{"message", "Refresh started"}, {"ok", true}});
+}
+
+using enum Guard;
+
+constexpr Route routes[] = {
+    {"GET", "/map-repo", AuthUser, search_map_repo, "Search the catalogue of downloadable maps"},
+    {"GET", "/map-repo/status", AuthUser, map_repo_status, "Sources and size of the catalogue"},
+    {"POST", "/map-repo/refresh", AdminOnly, refresh_map_repo, "Start a refresh of the catalogue"},
+};
+
+}  // namespace
+
+RouteTable map_repo_routes() {
+    return routes;
+}
+
+}  // namespace qv::web

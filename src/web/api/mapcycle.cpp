@@ -1,0 +1,87 @@
+#include "gamefiles/mapcycle.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "gamefiles/game_file.h"
+#include "gamefiles/paths.h"
+#include "web/route.h"
+
+namespace qv::web {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct UpdateMapcycleBody {
+    std::vector<std::string> maps;
+
+    QV_RECORD(UpdateMapcycleBody,
+              QV_FIELD(maps));
+};
+
+struct CycleFile {
+    std::string name;
+    std::optional<fs::path> path;  // unknown without a game log
+};
+
+CycleFile find_cycle_file(const AppState& app) {
+    const auto directory = gamefiles::game_dir_from_log(app.config.server.game_log);
+    CycleFile file{std::string(gamefiles::default_mapcycle_name), {}};
+    if (app.bot_context) {
+        file.name = gamefiles::resolve_mapcycle_name(*app.bot_context, directory.value_or(""));
+    }
+    if (directory) file.path = *directory / file.name;
+    return file;
+}
+
+// A missing file is an empty cycle. An unreadable one is not: the editor would save over it.
+std::string read_cycle(const fs::path& path) {
+    std::error_code ignored;
+    if (fs::status(path, ignored).type() == fs::file_type::not_found) return {};
+    try {
+        return gamefiles::read_game_file(path);
+    } catch (const Error& error) {
+        throw Failure(500, "Failed to read mapcycle: {}", error.what());
+    }
+}
+
+Response get_mapcycle(const Call& call) {
+    const CycleFile file = find_cycle_file(call.app);
+    const std::string text = file.path ? read_cycle(*file.path) : "";
+    return json(
+        {{"cycle_name", file.name}, {"maps", gamefiles::parse_mapcycle(text)}, {"raw", text}});
+}
+
+Response update_mapcycle(const Call& call) {
+    const auto maps = call.strict_body<UpdateMapcycleBody>().maps;
+    try {
+        gamefiles::check_map_names(maps);
+    } catch (const Error& error) {
+        throw Failure(400, error.what());
+    }
+
+    const CycleFile file = find_cycle_file(call.app);
+    if (!file.path) throw Failure(500, "Cannot determine server directory from game_log path");
+    try {
+        gamefiles::write_mapcycle(*file.path, maps);
+    } catch (const Error& error) {
+        throw Failure(500, "Failed to write mapcycle: {}", error.what());
+    }
+    call.audit("mapcycle_update", "Updated mapcycle ({} maps): {}", maps.size(), join(maps, ", "));
+    log::info("Mapcycle updated via web UI", {{"maps", maps.size()}});
+    return json({{"maps", maps}, {"status", "ok"}});
+}
+
+using enum Guard;
+
+constexpr Route routes[] = {
+    {"GET", "/server/mapcycle", AuthUser, get_mapcycle, "Read the map cycle"},
+    {"PUT", "/server/mapcycle", AdminOnly, update_mapcycle, "Replace the map cycle"},
+};
+
+}  // namespace
+
+RouteTable mapcycle_routes() {
+    return routes;
+}
+
+}  // namespace qv::web

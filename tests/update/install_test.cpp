@@ -1,0 +1,142 @@
+#include "update/install.h"
+
+#include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include <csignal>
+
+#include "base/build_id.h"
+#include "base/file.h"
+#include "base/log.h"
+#include "net/sha256.h"
+#include "support/update_server.h"
+
+namespace qv::update {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+using Stage = InstallError::Stage;
+
+class Update : public testing::Test {
+protected:
+    Update() {
+        replace_file(executable_, "old build", 0755);
+        test::write_fake_build(release_, 100'000);
+        server_.publish(release_);
+    }
+
+    PlatformBinary offer() const {
+        return check_for_update(server_.url() + "//", "beta", build_hash()).value().target;
+    }
+
+    void expect_failure(const PlatformBinary& target, Stage stage, const std::string& message) {
+        try {
+            install_update(target, {}, executable_);
+            ADD_FAILURE() << "installed despite " << message;
+        } catch (const InstallError& error) {
+            EXPECT_EQ(error.stage, stage);
+            EXPECT_THAT(error.what(), HasSubstr(message));
+        }
+        EXPECT_EQ(read_file(executable_), "old build");
+        EXPECT_EQ(installed_files(), 1);
+    }
+
+    long installed_files() const {
+        return std::distance(fs::directory_iterator(bin_.path()), fs::directory_iterator());
+    }
+
+    test::UpdateServer server_;
+    test::TempDir bin_;
+    const fs::path executable_ = bin_ / "quorvane";
+    const fs::path release_ = server_.directory() / "release";
+    const fs::path manifest_ = server_.directory() / "beta/latest.json";
+};
+
+TEST_F(Update, installs_a_published_build_and_leaves_no_other_file) {
+    replace_file(bin_ / ".qv-update-tmp", "stale");
+    replace_file(bin_ / "quorvane.old", "stale");
+    install_update(offer(), {}, executable_);
+
+    EXPECT_EQ(read_file(executable_), read_file(release_));
+    EXPECT_EQ(fs::status(executable_).permissions(), fs::perms(0755));
+    EXPECT_EQ(installed_files(), 1);
+}
+
+TEST_F(Update, skips_the_download_when_another_process_installed_the_build) {
+    PlatformBinary target = offer();
+    fs::copy_file(release_, executable_, fs::copy_options::overwrite_existing);
+    target.url += "-missing";
+    EXPECT_NO_THROW(install_update(target, {}, executable_));
+}
+
+TEST_F(Update, keeps_the_old_build_when_the_download_is_bad) {
+    const PlatformBinary good = offer();
+    expect_failure({good.url, std::string(64, '0')}, Stage::Download,
+                   "SHA-256 mismatch: expected 00");
+    expect_failure({good.url + "x", good.sha256}, Stage::Download,
+                   "Download failed with HTTP 404 Not Found");
+    fs::resize_file(server_.directory() / "beta/quorvane", 50'000);
+    expect_failure(good, Stage::Download, "SHA-256 mismatch");
+}
+
+TEST_F(Update, keeps_the_old_build_when_the_disk_is_full) {
+    const PlatformBinary target = offer();
+    const log::Capture log;  // standard output may be a file, which the limit would hit
+    rlimit before{};
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit small{1000, before.rlim_max};
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    expect_failure(target, Stage::Download, "File too large");
+    setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, handler);
+}
+
+TEST_F(Update, refuses_a_build_that_cannot_start) {
+    for (const std::string content : {"#!/bin/sh\nexit 127\n", "#!/missing/interpreter\n"}) {
+        replace_file(server_.directory() / "broken", content);
+        expect_failure({server_.url() + "/broken", net::sha256_hex(content)}, Stage::Apply,
+                       "cannot start on this host");
+    }
+}
+
+TEST_F(Update, offers_only_another_build_of_the_channel_for_this_platform) {
+    const Json published = Json::parse(read_file(manifest_));
+    const struct {
+        const char* patch;
+        bool offered;
+    } cases[] = {
+        {R"({"channel": null, "extra": 1})", true},
+        {R"({"build_hash": "1.0.0-older"})", true},
+        {R"({"build_hash": "current"})", false},
+        {R"({"channel": "Beta"})", false},
+        {R"({"platforms": {"linux-x86_64": null}})", false},
+    };
+    for (const auto& [patch, offered] : cases) {
+        Json manifest = published;
+        manifest.merge_patch(Json::parse(patch));
+        replace_file(manifest_, manifest.dump());
+        EXPECT_EQ(check_for_update(server_.url(), "beta", "current").has_value(), offered) << patch;
+    }
+}
+
+TEST_F(Update, reports_why_a_check_failed) {
+    replace_file(manifest_, R"({"version": "1"})");
+    const struct {
+        std::string url;
+        const char* channel;
+        const char* message;
+    } cases[] = {
+        {server_.url(), "beta", "missing field `build_hash`"},
+        {server_.url(), "dev", "Update server returned HTTP 404 Not Found"},
+        {"https://updates.quorvane.invalid/api", "beta", "no update server is configured"},
+    };
+    for (const auto& item : cases) {
+        EXPECT_THAT([&] { check_for_update(item.url, item.channel, ""); },
+                    testing::ThrowsMessage<Error>(HasSubstr(item.message)));
+    }
+}
+
+}  // namespace
+}  // namespace qv::update

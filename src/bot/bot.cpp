@@ -19,6 +19,7 @@ namespace {
 
 // How many events may wait for the plugins before the game log is read no further.
 constexpr std::size_t event_queue_size = 1024;
+constexpr std::chrono::seconds flush_timeout{15};
 
 }  // namespace
 
@@ -60,6 +61,12 @@ BotControls Bot::controls() {
 }
 
 void Bot::run(EventHandler::Forward forward) {
+    run_threads(std::move(forward));
+    // Queued penalties and the reply to "!die" still go out.
+    rcon_.flush(Priority::interactive, flush_timeout);
+}
+
+void Bot::run_threads(EventHandler::Forward forward) {
     // Leaving this function ends the poller first; the handler then finishes what is queued.
     const std::jthread handler =
         start_thread("events", [&](const std::stop_token& stop) { handle_events(forward, stop); });

@@ -35,6 +35,7 @@ public:
 
 private:
     BotControls controls();
+    void run_threads(EventHandler::Forward forward);
     void handle_events(EventHandler::Forward forward, const std::stop_token& stop);
     void serve();
 

@@ -3,95 +3,231 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
-#include <exception>
+#include <utility>
 
 #include "base/log.h"
 #include "base/text.h"
 
 namespace qv {
-
 namespace {
 
-// Stored times end in the year 2261; a longer ban than this is one for life.
-constexpr std::uint32_t longest_temp_ban = 100u * 365 * 24 * 60;
+// Stored times end in the year 2261, so longer bans are capped.
+constexpr std::uint32_t max_temp_ban_minutes = 100u * 365 * 24 * 60;
 
-void announce(const BotContext& bot, std::string_view key, std::string_view cid,
-              std::string_view reason) {
-    const std::optional<std::int64_t> slot = slot_number(cid);
-    if (!slot) return;  // the action itself refuses it
-    if (!bot.publish(bot.event_registry.make(key, Text{std::string(reason)}, slot))) {
-        log::warn("Event queue full, event dropped", {{"event", key}, {"cid", cid}});
-    }
+std::atomic<std::uint64_t> last_batch = 0;
+
+// A slot that is not in the table gives a player without a serial, whose commands are not checked.
+Client player_in_slot(const BotContext& bot, std::string_view cid) {
+    Client player = bot.clients.get_by_cid(cid).value_or(Client());
+    player.cid = cid;
+    return player;
 }
 
-Penalty temp_ban_penalty(std::int64_t client_id, std::string_view reason, std::uint32_t minutes,
-                         std::optional<std::int64_t> admin_id, std::string_view keyword) {
+std::string slot_of(const Client& player) {
+    return player.cid.value_or("");
+}
+
+SendOptions options_at_least(const BotContext& bot, Priority priority) {
+    SendOptions options = bot.send_options;
+    options.priority = std::max(options.priority, priority);
+    return options;
+}
+
+// The options of a command that must only reach this player.
+SendOptions options_for(const BotContext& bot, const Client& player, Priority priority) {
+    SendOptions options = options_at_least(bot, priority);
+    if (player.serial != 0) {
+        options.precondition = [slots = bot.clients.slots(), player] {
+            return slots->still_holds(player);
+        };
+    }
+    return options;
+}
+
+bool has_left(const BotContext& bot, const Client& player) {
+    return player.serial != 0 && !bot.clients.slots()->still_holds(player);
+}
+
+Delivery send_to_slot(const BotContext& bot, const Client& player, std::string_view command,
+                      Priority priority) {
+    if (has_left(bot, player)) return Delivery::cancelled;
+    return bot.rcon.execute(one_line(command), options_for(bot, player, priority));
+}
+
+// The steps that kicks and bans share. `send` issues the commands with the given options.
+Delivery remove_player(const BotContext& bot, const Client& player, EventKey key,
+                       std::string_view reason, const std::function<Delivery(SendOptions)>& send) {
+    if (has_left(bot, player)) {
+        log::info("Player has left the slot, not kicked",
+                  {{"cid", slot_of(player)}, {"player", player.name}, {"reason", reason}});
+        return Delivery::cancelled;
+    }
+    const std::optional<std::int64_t> slot = slot_number(slot_of(player));
+    if (slot &&
+        !bot.publish(bot.event_registry.make(key.text(), Text{std::string(reason)}, slot))) {
+        log::warn("Event queue full, event dropped", {{"event", key.text()}, {"cid", *slot}});
+    }
+    bot.rcon.discard_messages(player.serial, bot.send_options.batch);
+
+    SendOptions options = options_for(bot, player, Priority::penalty);
+    options.on_done = [slots = bot.clients.slots(), player](Delivery delivery) {
+        if (delivery == Delivery::answered) slots->kicked(player);
+    };
+    return send(std::move(options));
+}
+
+Penalty ban_penalty(PenaltyType type, const Client& player, std::string_view reason,
+                    std::optional<std::int64_t> admin_id, std::string_view keyword) {
     Penalty penalty;
-    penalty.penalty_type = PenaltyType::TempBan;
-    penalty.client_id = client_id;
+    penalty.penalty_type = type;
+    penalty.client_id = player.id;
     penalty.admin_id = admin_id;
-    penalty.duration = minutes;
     penalty.reason = reason;
     penalty.keyword = keyword;
-    penalty.time_expire =
-        penalty.time_add + std::chrono::minutes(std::min(minutes, longest_temp_ban));
     return penalty;
+}
+
+// The game server keeps no bans. Only the stored penalty keeps the player out, so it must exist
+// before he can reconnect.
+bool store_ban(const BotContext& bot, const Client& player, const Penalty& penalty) {
+    bool is_stored = false;
+    try {
+        if (player.id <= 0) throw Error("the player has no database id");
+        bot.storage.save_penalty(penalty);
+        is_stored = true;
+    } catch (const Error& error) {
+        log::error("Ban not stored, the player is only kicked",
+                   {{"player", player.name}, {"error", error.what()}});
+    }
+    bot.clients.update_same(slot_of(player), player.serial,
+                            [](Client& live) { live.banned = true; });
+    return is_stored;
 }
 
 }  // namespace
 
+BotContext BotContext::queued(Priority priority) const {
+    BotContext copy = *this;
+    copy.send_options = {.priority = priority, .wait = false, .batch = ++last_batch};
+    return copy;
+}
+
+BotContext BotContext::waiting() const {
+    BotContext copy = *this;
+    copy.send_options.wait = true;
+    return copy;
+}
+
 void BotContext::say(std::string_view text) const {
-    parser.say(text);
+    parser.say(text, send_options);
+}
+
+void BotContext::message(const Client& player, std::string_view text) const {
+    if (has_left(*this, player)) return;
+    SendOptions options = options_for(*this, player, send_options.priority);
+    options.recipient = player.serial;
+    parser.message(slot_of(player), text, std::move(options));
 }
 
 void BotContext::message(std::string_view cid, std::string_view text) const {
-    parser.message(cid, text);
+    message(player_in_slot(*this, cid), text);
 }
 
 void BotContext::bigtext(std::string_view text) const {
-    rcon.send(fmt::format("bigtext \"{}\"", one_line(text)));
+    rcon.execute(fmt::format("bigtext \"{}\"", one_line(text)), send_options);
 }
 
-void BotContext::kick(std::string_view cid, std::string_view reason) const {
-    announce(*this, "EVT_CLIENT_KICK", cid, reason);
-    parser.kick(cid, reason);
+Delivery BotContext::kick(const Client& player, std::string_view reason) const {
+    return remove_player(*this, player, "EVT_CLIENT_KICK", reason, [&](SendOptions options) {
+        return parser.kick(slot_of(player), reason, std::move(options));
+    });
 }
 
-void BotContext::ban(std::string_view cid, std::string_view reason) const {
-    announce(*this, "EVT_CLIENT_BAN", cid, reason);
-    parser.ban(cid, reason);
+Delivery BotContext::kick(std::string_view cid, std::string_view reason) const {
+    return kick(player_in_slot(*this, cid), reason);
 }
 
-void BotContext::temp_ban(std::string_view cid, std::string_view reason, std::uint32_t minutes,
-                          std::optional<std::int64_t> admin_id, std::string_view keyword) const {
-    // The game server forgets him at once: only the stored penalty keeps him out, so it has to be
-    // there before he can come back. When it cannot be stored he is removed all the same, and the
-    // caller learns of it afterwards.
-    std::exception_ptr not_stored;
-    const std::optional<Client> player = clients.get_by_cid(cid);
-    if (player && player->id > 0) {
-        try {
-            storage.save_penalty(temp_ban_penalty(player->id, reason, minutes, admin_id, keyword));
-        } catch (const StorageError&) {
-            not_stored = std::current_exception();
-        }
-    }
-    announce(*this, "EVT_CLIENT_BAN_TEMP", cid, reason);
-    parser.temp_ban(cid, reason, minutes);
-    if (not_stored) std::rethrow_exception(not_stored);
+BanResult BotContext::ban(const Client& player, std::string_view reason,
+                          std::optional<std::int64_t> admin_id, std::string_view keyword,
+                          std::string_view stored_reason) const {
+    const Penalty penalty =
+        ban_penalty(PenaltyType::Ban, player, stored_reason.empty() ? reason : stored_reason,
+                    admin_id, keyword);
+    const bool stored = store_ban(*this, player, penalty);
+    const auto send = [&](SendOptions options) {
+        // The game's ban command removes nobody, so only the kick's outcome matters.
+        SendOptions ban_options = options_for(*this, player, Priority::penalty);
+        ban_options.wait = false;
+        parser.ban(slot_of(player), reason, std::move(ban_options));
+        return parser.kick(slot_of(player), reason, std::move(options));
+    };
+    return {stored, remove_player(*this, player, "EVT_CLIENT_BAN", reason, send)};
 }
 
-std::string BotContext::get_cvar(std::string_view name) const {
-    return parser.get_cvar(name);
+BanResult BotContext::ban(std::string_view cid, std::string_view reason,
+                          std::optional<std::int64_t> admin_id, std::string_view keyword,
+                          std::string_view stored_reason) const {
+    return ban(player_in_slot(*this, cid), reason, admin_id, keyword, stored_reason);
+}
+
+BanResult BotContext::temp_ban(const Client& player, std::string_view reason, std::uint32_t minutes,
+                               std::optional<std::int64_t> admin_id,
+                               std::string_view keyword) const {
+    Penalty penalty = ban_penalty(PenaltyType::TempBan, player, reason, admin_id, keyword);
+    penalty.duration = minutes;
+    penalty.time_expire =
+        penalty.time_add + std::chrono::minutes(std::min(minutes, max_temp_ban_minutes));
+    const bool stored = store_ban(*this, player, penalty);
+    const auto send = [&](SendOptions options) {
+        return parser.temp_ban(slot_of(player), reason, minutes, std::move(options));
+    };
+    return {stored, remove_player(*this, player, "EVT_CLIENT_BAN_TEMP", reason, send)};
+}
+
+BanResult BotContext::temp_ban(std::string_view cid, std::string_view reason, std::uint32_t minutes,
+                               std::optional<std::int64_t> admin_id,
+                               std::string_view keyword) const {
+    return temp_ban(player_in_slot(*this, cid), reason, minutes, admin_id, keyword);
+}
+
+Delivery BotContext::mute(const Client& player, std::uint32_t seconds) const {
+    return send_to_slot(*this, player, fmt::format("mute {} {}", slot_of(player), seconds),
+                        Priority::penalty);
+}
+
+Delivery BotContext::unmute(const Client& player) const {
+    return send_to_slot(*this, player, "unmute " + slot_of(player), Priority::penalty);
 }
 
 void BotContext::set_cvar(std::string_view name, std::string_view value) const {
-    parser.set_cvar(name, value);
+    parser.set_cvar(name, value, options_at_least(*this, Priority::normal));
+}
+
+Delivery BotContext::execute(std::string_view command) const {
+    return rcon.execute(command, options_at_least(*this, Priority::normal),
+                        is_repeatable(command) ? Retry::once : Retry::never);
+}
+
+Delivery BotContext::execute_on(const Client& player, std::string_view command) const {
+    return send_to_slot(*this, player, command, Priority::normal);
+}
+
+std::string BotContext::get_cvar(std::string_view name) const {
+    return parser.get_cvar(name, options_at_least(*this, Priority::normal));
 }
 
 std::string BotContext::write(std::string_view command) const {
-    return rcon.send(command).text;
+    return rcon.send(command, options_at_least(*this, Priority::normal)).text;
+}
+
+std::string BotContext::console(std::string_view command) const {
+    try {
+        return write(command);
+    } catch (const RconPasswordError& error) {
+        return error.reply();
+    }
 }
 
 }  // namespace qv

@@ -15,18 +15,28 @@
 
 namespace qv {
 
-// What chat commands may ask of the process that runs the bot; it calls back from an event's
-// handling. A function that is absent is not offered. Each throws Error when it cannot be done, and
-// nothing has changed then.
+// What chat commands can ask of the process that runs the bot. They are called on the event thread.
+// An empty function is not supported. Each throws Error on failure, and has then changed nothing.
 struct BotControls {
     std::function<void()> stop;             // ends the process with status 0
-    std::function<void()> restart;          // a new process with the same arguments takes over
-    std::function<void()> reload_settings;  // the plugins get the settings that the file holds now
+    std::function<void()> restart;          // replaces the process, with the same arguments
+    std::function<void()> reload_settings;  // reloads the plugin settings from the file
 };
 
-// What everything that acts on the game works with: the shared parts of one bot, and the everyday
-// actions. Any number of threads may use it at once. Each action takes as long as one exchange with
-// the game server (0.4 s) and throws Error when that fails.
+struct BanResult {
+    // False when the player has no database id or the store failed: he was only kicked.
+    bool stored = false;
+    Delivery kick = Delivery::queued;
+};
+
+// The shared state of one bot and its actions on the game. Thread-safe and cheap to copy.
+//
+// By default, as for web and fleet requests, an action waits for the server's acknowledgement and
+// throws Error when the exchange fails (RconPasswordError for a wrong password). Silence is not an
+// error. Plugins get a queued() copy, whose actions return at once.
+//
+// An action on a player is cancelled if he has left his slot by the time it would be sent. The
+// overloads that take a slot act on whoever the player table has there now.
 struct BotContext {
     const RconClient& rcon;
     Storage& storage;
@@ -34,26 +44,61 @@ struct BotContext {
     const EventRegistry& event_registry;
     const GameParser& parser;
     Clients& clients;
-    // Puts an event on the bot's queue without waiting; false when it is full.
+    // Puts an event on the bot's queue without waiting; false when the queue is full.
     std::function<bool(Event)> publish;
-    // Asks the game server who is playing and builds the table of players anew. Takes one exchange
-    // for each player.
+    // Rebuilds the player table from the game server. Takes one RCON exchange per player.
     std::function<void()> rebuild = {};
     BotControls controls = {};
+    SendOptions send_options = {};
+
+    // A copy whose commands are queued without waiting, as a new batch that keeps its order.
+    // Messages get the given priority; other commands at least Priority::normal.
+    BotContext queued(Priority priority) const;
+    // A copy that waits for the outcome of its commands.
+    BotContext waiting() const;
 
     void say(std::string_view text) const;
+    void message(const Client& player, std::string_view text) const;
     void message(std::string_view cid, std::string_view text) const;
     void bigtext(std::string_view text) const;
-    // Kicks and bans are published as events just before the command goes out.
-    void kick(std::string_view cid, std::string_view reason) const;
-    void ban(std::string_view cid, std::string_view reason) const;
-    // Also stores the penalty that keeps the player out until the time is over; callers store none.
-    void temp_ban(std::string_view cid, std::string_view reason, std::uint32_t minutes,
-                  std::optional<std::int64_t> admin_id = {}, std::string_view keyword = {}) const;
-    std::string get_cvar(std::string_view name) const;
+
+    // Publishes the kick as an event and removes the player. Discards his queued messages, except
+    // those of this batch, which give the reason. Only Delivery::answered confirms the kick; an
+    // unanswered one has been repeated once and logged at WARN. Stores nothing.
+    Delivery kick(const Client& player, std::string_view reason) const;
+    Delivery kick(std::string_view cid, std::string_view reason) const;
+
+    // Stores the penalty, then kicks the player, also when storing fails. Callers store no penalty
+    // of their own. `stored_reason` replaces `reason` in the penalty unless it is empty.
+    BanResult ban(const Client& player, std::string_view reason,
+                  std::optional<std::int64_t> admin_id = {}, std::string_view keyword = {},
+                  std::string_view stored_reason = {}) const;
+    BanResult ban(std::string_view cid, std::string_view reason,
+                  std::optional<std::int64_t> admin_id = {}, std::string_view keyword = {},
+                  std::string_view stored_reason = {}) const;
+    BanResult temp_ban(const Client& player, std::string_view reason, std::uint32_t minutes,
+                       std::optional<std::int64_t> admin_id = {},
+                       std::string_view keyword = {}) const;
+    BanResult temp_ban(std::string_view cid, std::string_view reason, std::uint32_t minutes,
+                       std::optional<std::int64_t> admin_id = {},
+                       std::string_view keyword = {}) const;
+
+    // "mute <slot> <seconds>" and "unmute <slot>". They store nothing.
+    Delivery mute(const Client& player, std::uint32_t seconds) const;
+    Delivery unmute(const Client& player) const;
+
     void set_cvar(std::string_view name, std::string_view value) const;
-    // Sends any command and returns the server's answer.
+    // Sends a console command whose reply is not read.
+    Delivery execute(std::string_view command) const;
+    // The same for a command that names the player's slot, such as "slap 3".
+    Delivery execute_on(const Client& player, std::string_view command) const;
+
+    // These always wait, and return the server's whole reply; empty after silence.
+    std::string get_cvar(std::string_view name) const;
     std::string write(std::string_view command) const;
+    // As write(), for a console that shows the reply: the rejection of the password is returned as
+    // text instead of thrown.
+    std::string console(std::string_view command) const;
 };
 
 }  // namespace qv

@@ -11,22 +11,29 @@ std::uint64_t Clients::connect(std::string_view cid, Client client) {
     std::unique_lock lock(mutex_);
     client.cid = cid;
     client.serial = ++last_serial_;
+    slots_->set_serial(slot_number(cid).value_or(-1), client.serial);
     players_.insert_or_assign(std::string(cid), std::move(client));
     return last_serial_;
 }
 
 std::optional<Client> Clients::disconnect(std::string_view cid) {
+    return disconnect_if(cid, [](const Client&) { return true; });
+}
+
+std::optional<Client> Clients::disconnect_if(std::string_view cid,
+                                             const std::function<bool(const Client&)>& predicate) {
     std::unique_lock lock(mutex_);
     const auto player = players_.find(cid);
-    if (player == players_.end()) return std::nullopt;
-    names_of_last_.insert_or_assign(player->first, player->second.name);
+    if (player == players_.end() || !predicate(player->second)) return std::nullopt;
+    slots_->set_serial(slot_number(cid).value_or(-1), 0);
+    previous_names_.insert_or_assign(player->first, player->second.name);
     return std::move(players_.extract(player).mapped());
 }
 
-std::string Clients::name_of_last(std::string_view cid) const {
+std::string Clients::previous_name(std::string_view cid) const {
     std::shared_lock lock(mutex_);
-    const auto name = names_of_last_.find(cid);
-    return name == names_of_last_.end() ? std::string() : name->second;
+    const auto name = previous_names_.find(cid);
+    return name == previous_names_.end() ? std::string() : name->second;
 }
 
 std::optional<Client> Clients::get_by_cid(std::string_view cid) const {

@@ -3,27 +3,32 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <memory>
 #include <optional>
 #include <shared_mutex>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "core/slot_tracker.h"
 #include "model/client.h"
 
 namespace qv {
 
-// The players on the server, by slot. Every reading hands out copies, in slot order; changes are
-// short functions that run under the lock and must not call out.
+// The players on the server, by slot. Getters return copies, in slot order. A Change runs under
+// the lock: it must be short and must not call other components. Thread-safe.
 class Clients {
 public:
     using Change = std::function<void(Client&)>;
 
-    // Puts the player into the slot in place of whoever is there. Returns his connection serial.
+    // Puts the player into the slot, replacing its occupant. Returns his connection serial.
     std::uint64_t connect(std::string_view cid, Client client);
     std::optional<Client> disconnect(std::string_view cid);
-    // The name of who left the slot last; empty when nobody has.
-    std::string name_of_last(std::string_view cid) const;
+    // As disconnect(), but only if the predicate, which runs under the lock, accepts the player.
+    std::optional<Client> disconnect_if(std::string_view cid,
+                                        const std::function<bool(const Client&)>& predicate);
+    // The name of the player who left the slot last; empty when nobody has.
+    std::string previous_name(std::string_view cid) const;
 
     std::optional<Client> get_by_cid(std::string_view cid) const;
     std::optional<Client> get_by_id(std::int64_t id) const;  // the first with that database id
@@ -39,6 +44,9 @@ public:
     // Changes the stored player in every slot that he holds: a crash of his game leaves one behind.
     void update_by_id(std::int64_t id, const Change& change);
 
+    // Shared, because queued commands that check a slot can outlive the table.
+    const std::shared_ptr<SlotTracker>& slots() const { return slots_; }
+
 private:
     // "2" before "10".
     struct SlotOrder {
@@ -48,9 +56,10 @@ private:
         }
     };
 
+    const std::shared_ptr<SlotTracker> slots_ = std::make_shared<SlotTracker>();
     mutable std::shared_mutex mutex_;
     std::map<std::string, Client, SlotOrder> players_;
-    std::map<std::string, std::string, SlotOrder> names_of_last_;
+    std::map<std::string, std::string, SlotOrder> previous_names_;
     std::uint64_t last_serial_ = 0;
 };
 

@@ -14,71 +14,6 @@ namespace qv {
 
 namespace {
 
-struct BuiltIn {
-    std::string_view key;
-    std::string_view name;
-};
-
-// In this order, so that the first registry of a process numbers them from 1 to 56.
-constexpr BuiltIn built_in_events[] = {
-    {"EVT_EXIT", "Program Exit"},
-    {"EVT_STOP", "Stop Process"},
-    {"EVT_UNKNOWN", "Unknown Event"},
-    {"EVT_CUSTOM", "Custom Event"},
-    {"EVT_PLUGIN_ENABLED", "Plugin Enabled"},
-    {"EVT_PLUGIN_DISABLED", "Plugin Disabled"},
-    {"EVT_PLUGIN_LOADED", "Plugin Loaded"},
-    {"EVT_PLUGIN_UNLOADED", "Plugin Unloaded"},
-    {"EVT_CLIENT_SAY", "Say"},
-    {"EVT_CLIENT_TEAM_SAY", "Team Say"},
-    {"EVT_CLIENT_SQUAD_SAY", "Squad Say"},
-    {"EVT_CLIENT_PRIVATE_SAY", "Private Message"},
-    {"EVT_CLIENT_CONNECT", "Client Connect"},
-    {"EVT_CLIENT_AUTH", "Client Authenticated"},
-    {"EVT_CLIENT_DISCONNECT", "Client Disconnect"},
-    {"EVT_CLIENT_UPDATE", "Client Update"},
-    {"EVT_CLIENT_KILL", "Client Kill"},
-    {"EVT_CLIENT_GIB", "Client Gib"},
-    {"EVT_CLIENT_GIB_TEAM", "Client Gib Team"},
-    {"EVT_CLIENT_GIB_SELF", "Client Gib Self"},
-    {"EVT_CLIENT_SUICIDE", "Client Suicide"},
-    {"EVT_CLIENT_KILL_TEAM", "Client Team Kill"},
-    {"EVT_CLIENT_DAMAGE", "Client Damage"},
-    {"EVT_CLIENT_DAMAGE_SELF", "Client Damage Self"},
-    {"EVT_CLIENT_DAMAGE_TEAM", "Client Team Damage"},
-    {"EVT_CLIENT_JOIN", "Client Join Team"},
-    {"EVT_CLIENT_NAME_CHANGE", "Client Name Change"},
-    {"EVT_CLIENT_TEAM_CHANGE", "Client Team Change"},
-    {"EVT_CLIENT_TEAM_CHANGE2", "Client Team Change 2"},
-    {"EVT_CLIENT_ITEM_PICKUP", "Client Item Pickup"},
-    {"EVT_CLIENT_ACTION", "Client Action"},
-    {"EVT_CLIENT_KICK", "Client Kicked"},
-    {"EVT_CLIENT_BAN", "Client Banned"},
-    {"EVT_CLIENT_BAN_TEMP", "Client Temp Banned"},
-    {"EVT_CLIENT_UNBAN", "Client Unbanned"},
-    {"EVT_CLIENT_WARN", "Client Warned"},
-    {"EVT_CLIENT_NOTICE", "Client given a notice"},
-    {"EVT_GAME_ROUND_START", "Game Round Start"},
-    {"EVT_GAME_ROUND_END", "Game Round End"},
-    {"EVT_GAME_WARMUP", "Game Warmup"},
-    {"EVT_GAME_EXIT", "Game Exit"},
-    {"EVT_GAME_MAP_CHANGE", "Map Changed"},
-    {"EVT_CLIENT_INFO_CHANGE", "Client Info Changed"},
-    {"EVT_CLIENT_RADIO", "Client Radio"},
-    {"EVT_CLIENT_CALLVOTE", "Client Callvote"},
-    {"EVT_CLIENT_VOTE", "Client Vote"},
-    {"EVT_CLIENT_FLAG_PICKUP", "Client Flag Pickup"},
-    {"EVT_CLIENT_FLAG_DROPPED", "Client Flag Dropped"},
-    {"EVT_CLIENT_FLAG_CAPTURED", "Client Flag Captured"},
-    {"EVT_CLIENT_FLAG_RETURNED", "Client Flag Returned"},
-    {"EVT_CLIENT_BOMB_PLANTED", "Client Bomb Planted"},
-    {"EVT_CLIENT_BOMB_DEFUSED", "Client Bomb Defused"},
-    {"EVT_CLIENT_BOMB_EXPLODED", "Client Bomb Exploded"},
-    {"EVT_CLIENT_ASSIST", "Client Assist"},
-    {"EVT_SURVIVOR_WIN", "Survivor Win"},
-    {"EVT_CLIENT_SPAWN", "Client Spawn"},
-};
-
 std::atomic<std::uint32_t> next_event_id = 1;
 
 using record::to_json;
@@ -109,8 +44,8 @@ std::string debug_text(const EventData& data) {
     return std::visit(DebugText{}, data);
 }
 
-Event::Event(EventId type, EventData what)
-    : data(std::move(what)), time(unix_seconds(now())), event_type(type) {}
+Event::Event(EventId type, EventData payload)
+    : data(std::move(payload)), time(unix_seconds(now())), event_type(type) {}
 
 const std::string* Event::text() const {
     const Text* payload = std::get_if<Text>(&data);
@@ -126,19 +61,19 @@ EventRegistry::EventRegistry() {
 }
 
 EventId EventRegistry::create_event(std::string_view key, std::string_view name) {
-    const auto [place, is_new] = by_key_.try_emplace(std::string(key), entries_.size());
+    const auto [position, is_new] = by_key_.try_emplace(std::string(key), entries_.size());
     if (is_new) entries_.push_back({{next_event_id++}, std::string(key), std::string(name)});
-    return entries_[place->second].id;
+    return entries_[position->second].id;
 }
 
 std::optional<EventId> EventRegistry::get_id(std::string_view key) const {
-    const auto place = by_key_.find(key);
-    if (place == by_key_.end()) return std::nullopt;
-    return entries_[place->second].id;
+    const auto position = by_key_.find(key);
+    if (position == by_key_.end()) return std::nullopt;
+    return entries_[position->second].id;
 }
 
 const EventRegistry::Entry* EventRegistry::find(EventId id) const {
-    // Ids only ever grow, so the entries stand in their order.
+    // Ids only increase, so the entries are sorted by id.
     const auto entry = std::ranges::lower_bound(entries_, id, {}, &Entry::id);
     return entry != entries_.end() && entry->id == id ? &*entry : nullptr;
 }
@@ -151,6 +86,10 @@ std::string_view EventRegistry::get_key(EventId id) const {
 std::string_view EventRegistry::get_name(EventId id) const {
     const Entry* entry = find(id);
     return entry ? std::string_view(entry->name) : std::string_view();
+}
+
+bool EventRegistry::is(const Event& event, EventKey key) const {
+    return get_key(event.event_type) == key.text();
 }
 
 Event EventRegistry::make(std::string_view key, EventData data, std::optional<std::int64_t> client,

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "core/event.h"
+#include "rcon/request.h"
 
 namespace qv {
 
@@ -35,9 +36,9 @@ struct GameCommands {
     std::string set_cvar;
 };
 
-// The one place that knows which game is served: it reads the game's log and acts on its server.
-// Players are named by their slot as text. Actions throw Error when the command could not be sent,
-// or when a slot or a variable name is none; what the server thinks of it is not known.
+// The game adapter: parses the game's log lines and builds its console commands. Players are named
+// by their slot as text. Actions throw Error for an invalid slot or variable name, and as
+// RconClient does. Most callers use BotContext, which adds the slot check and stores bans.
 class GameParser {
 public:
     virtual ~GameParser() = default;
@@ -48,16 +49,21 @@ public:
 
     virtual std::string get_map() const = 0;
     virtual std::vector<std::string> get_player_list() const = 0;
-    virtual void say(std::string_view message) const = 0;
-    virtual void message(std::string_view cid, std::string_view message) const = 0;
-    virtual void kick(std::string_view cid, std::string_view reason) const = 0;
-    virtual void ban(std::string_view cid, std::string_view reason) const = 0;
-    virtual void temp_ban(std::string_view cid, std::string_view reason,
-                          std::uint32_t minutes) const = 0;
-    virtual void unban(std::string_view name) const = 0;
-    // The server's whole answer; empty when it stayed silent.
-    virtual std::string get_cvar(std::string_view name) const = 0;
-    virtual void set_cvar(std::string_view name, std::string_view value) const = 0;
+    virtual void say(std::string_view message, SendOptions options = {}) const = 0;
+    virtual void message(std::string_view cid, std::string_view message,
+                         SendOptions options = {}) const = 0;
+    virtual Delivery kick(std::string_view cid, std::string_view reason,
+                          SendOptions options = {}) const = 0;
+    // Does not remove the player.
+    virtual void ban(std::string_view cid, std::string_view reason,
+                     SendOptions options = {}) const = 0;
+    virtual Delivery temp_ban(std::string_view cid, std::string_view reason, std::uint32_t minutes,
+                              SendOptions options = {}) const = 0;
+    virtual void unban(std::string_view name, SendOptions options = {}) const = 0;
+    // The server's whole reply; empty when it stayed silent.
+    virtual std::string get_cvar(std::string_view name, SendOptions options = {}) const = 0;
+    virtual void set_cvar(std::string_view name, std::string_view value,
+                          SendOptions options = {}) const = 0;
 };
 
 }  // namespace qv

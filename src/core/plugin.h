@@ -33,7 +33,8 @@ public:
     // What is absent keeps its default.
     virtual void on_load_config(const Json* settings) { (void)settings; }
     virtual void on_startup() {}
-    // The context outlives the plugin.
+    // The context queues commands without waiting and lives only for this call. Background work
+    // takes a copy; the components that it refers to outlive the plugin.
     virtual void on_event(const Event& event, const BotContext& bot) = 0;
     // The event keys that it wants; nothing means every event.
     virtual std::optional<std::vector<std::string_view>> subscribed_events() const = 0;

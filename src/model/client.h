@@ -51,6 +51,9 @@ struct Client {
     std::optional<std::string> cid;  // slot
     std::uint64_t serial = 0;        // of his stay; a new map does not end it
     bool connected = true;
+    std::uint64_t log_position = 0;  // of the game log when he was identified; see SlotTracker
+    bool banned = false;             // he is about to be removed, and his commands are ignored
+    bool awaits_reconnect = false;   // a map has started and he has not reconnected yet
     Team team = Team::Unknown;
     std::int32_t score = 0;
     std::uint32_t ping = 0;

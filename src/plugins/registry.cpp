@@ -7,7 +7,10 @@
 
 #include "base/error.h"
 #include "base/log.h"
+#include "base/text.h"
 #include "core/typed_passwords.h"
+#include "model/level.h"
+#include "plugins/support/players.h"
 
 namespace qv {
 namespace {
@@ -38,6 +41,17 @@ void switch_as(Plugin& plugin, const PluginConfig* entry) {
 bool wants(const Plugin& plugin, std::string_view key) {
     const auto keys = plugin.subscribed_events();
     return !keys || (!key.empty() && std::ranges::find(*keys, key) != keys->end());
+}
+
+// The player who typed the event's chat command; nothing for any other event.
+std::optional<Client> command_author(const Event& event, const BotContext& bot) {
+    const EventRegistry& events = bot.event_registry;
+    const bool is_chat =
+        events.is(event, "EVT_CLIENT_SAY") || events.is(event, "EVT_CLIENT_TEAM_SAY");
+    if (!is_chat || !event.text() || trim(*event.text()).find_first_of("!@&") != 0) {
+        return std::nullopt;
+    }
+    return player_in(bot, event.client_id);
 }
 
 }  // namespace
@@ -79,11 +93,17 @@ void PluginRegistry::load_settings(const std::vector<PluginConfig>& entries) {
 void PluginRegistry::dispatch(const Event& event, const BotContext& bot) {
     const std::string_view key = bot.event_registry.get_key(event.event_type);
     const std::optional<Event> masked = with_masked_password(event);
+    const std::optional<Client> author = command_author(event, bot);
+    const bool is_ignored = author && author->banned;
+    const bool is_from_admin = author && author->level() >= level::moderator;
+    const Priority priority = is_from_admin ? Priority::interactive : Priority::announcement;
+
     for (const auto& plugin : plugins_) {
         if (!plugin->is_enabled() || !wants(*plugin, key)) continue;
         const std::string& name = plugin->info().name;
+        if (is_ignored && name != "chatlogger") continue;
         try {
-            plugin->on_event(masked && name != "login" ? *masked : event, bot);
+            plugin->on_event(masked && name != "login" ? *masked : event, bot.queued(priority));
         } catch (const std::exception& error) {
             log::warn("Error handling event", {{"plugin", name}, {"error", error.what()}});
         }

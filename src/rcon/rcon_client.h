@@ -1,49 +1,65 @@
 #pragma once
 
-#include <sys/socket.h>
-
 #include <chrono>
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
 
+#include "rcon/request.h"
+#include "rcon/socket_address.h"
+
 namespace qv {
 
-// An IPv4 or IPv6 address with a port, as the system's socket calls take it.
-struct SocketAddress {
-    sockaddr_storage storage{};
-    socklen_t length = 0;
+class RconSender;
 
-    std::string text() const;  // "127.0.0.1:27960", "[::1]:27960"
-};
-
-// A literal address is taken as it is, a name is looked up and gives its first address. Throws
-// Error "Failed to resolve address '{}': {}" or "DNS lookup for '{}' returned no addresses".
-SocketAddress resolve_host_port(std::string_view host, std::uint16_t port);
-
-// What the game server printed in answer to a command.
 struct RconReply {
     std::string text;
     bool answered = false;  // false: the server stayed silent
 };
 
-// Sends commands to the game server's remote console over UDP. Any number of threads may send at
-// once; each call has a socket of its own and lasts as long as the reply window.
+// Whether a command is sent once more after silence.
+enum class Retry : bool { never, once };
+
+// The game server's remote console, over UDP. Commands go through one priority queue and are sent
+// 200 ms apart, because the server ignores faster ones. Copies share that queue: a process creates
+// one client per server and copies it. Thread-safe.
+//
+// A call that waits throws RconPasswordError when the server rejects the password, and Error with
+// the system's message when the exchange fails. Silence is not an error.
 class RconClient {
 public:
-    RconClient(SocketAddress address, std::string password,
-               std::chrono::milliseconds reply_window = std::chrono::milliseconds(400));
+    RconClient(SocketAddress address, std::string password, RconTiming timing = {});
+    RconClient(SocketAddress address, std::string password, std::chrono::milliseconds reply_window)
+        : RconClient(address, std::move(password), RconTiming{.reply_window = reply_window}) {}
 
-    // Throws Error with the system's message when the exchange fails. Silence is no failure.
-    RconReply send(std::string_view command) const;
+    // Sends any command and collects its reply; always waits. After silence it is sent once more if
+    // is_repeatable() says so.
+    RconReply send(std::string_view command, SendOptions options = {}) const;
+    // As send(), for a command without side effects, such as a variable name: always repeatable.
+    RconReply query(std::string_view command, SendOptions options = {}) const;
+    // Sends a command whose reply is not read. A caller that waits does so only until the server
+    // acknowledges it.
+    Delivery execute(std::string_view command, SendOptions options = {},
+                     Retry retry = Retry::never) const;
+
+    // Cancels the queued private messages for a recipient, except those of the batch.
+    void discard_messages(std::uint64_t recipient, std::uint64_t except_batch) const;
+    // Waits until no command is in flight and none of at least that priority is queued. False when
+    // the timeout passes first.
+    bool flush(Priority lowest, std::chrono::milliseconds timeout) const;
 
     // The datagram that carries the command.
     std::string build_rcon_packet(std::string_view command) const;
 
 private:
-    SocketAddress address_;
-    std::string password_;
-    std::chrono::milliseconds reply_window_;
+    RconReply read_reply(std::string_view command, SendOptions options, Retry retry) const;
+    RconResult submit(RconRequest request) const;
+
+    std::shared_ptr<RconSender> sender_;
 };
+
+// Whether sending the command twice is harmless: a known query, or a `set`.
+bool is_repeatable(std::string_view command);
 
 }  // namespace qv

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/text.h"
 
 namespace qv {
@@ -9,6 +11,20 @@ namespace qv {
 bool is_name_letter(char letter) {
     return (letter >= 'a' && letter <= 'z') || (letter >= 'A' && letter <= 'Z') ||
            (letter >= '0' && letter <= '9') || letter == '_';
+}
+
+bool is_console_command(std::string_view name) {
+    static constexpr std::string_view commands[] = {
+        "quit",        "exit",       "killserver",      "restart",        "map_restart",
+        "cyclemap",    "reload",     "shuffleteams",    "swapteams",      "pause",
+        "veto",        "kickall",    "kickbots",        "disconnect",     "reconnect",
+        "net_restart", "fs_restart", "vid_restart",     "snd_restart",    "crash",
+        "error",       "freeze",     "startserverdemo", "stopserverdemo", "stoprecord",
+        "clear",       "flushbans",  "heartbeat",       "cvar_restart",   "game_restart",
+    };
+    return std::ranges::any_of(commands, [&](std::string_view command) {
+        return equal_ignoring_ascii_case(name, command);
+    });
 }
 
 bool holds_secret(std::string_view name) {

@@ -6,19 +6,23 @@
 // The variables of the game server.
 namespace qv {
 
-// Whether a variable's name may hold that character.
+// Whether the character is valid in a variable name.
 bool is_name_letter(char letter);
 
-// Stands for a secret in logs and in the audit log.
+// A variable is read by sending its bare name, so the name of a console command such as "quit"
+// would run that command. Check this before reading a variable whose name comes from outside.
+bool is_console_command(std::string_view name);
+
+// Replaces a secret in logs and in the audit log.
 inline constexpr std::string_view hidden = "********";
 
-// Whether that variable holds a secret: a password, or who may command the server.
+// Whether the variable holds a secret: a password, or the list of server owners.
 bool holds_secret(std::string_view variable);
 
-// The console command as logs may show it: what follows the name of such a variable is hidden.
+// The console command for logging: everything after the name of a secret variable is masked.
 std::string without_secrets(std::string_view command);
 
-// The value in the reply to a variable's name; the whole reply when it has another form.
+// The value in the reply to a variable name; the whole reply when it has another form.
 std::string parse_cvar_response(std::string_view reply);
 
 }  // namespace qv

@@ -28,7 +28,7 @@ struct BotParts {
     }
 
     GameServer server;
-    RconClient rcon{server.address(), server.password(), std::chrono::milliseconds(100)};
+    RconClient rcon = server.unpaced_client();
     TempDir folder;
     std::string database = "sqlite://" + (folder / "bot.db").string();
     std::unique_ptr<Storage> storage = create_storage(database);

@@ -76,7 +76,7 @@ TEST_F(EventHandling, changes_no_rights_that_were_given_while_he_plays) {
 }
 
 TEST_F(EventHandling, lets_nobody_judge_a_player_whom_the_server_did_not_name) {
-    server.ignore("dumpuser 3", 1);
+    server.ignore("dumpuser 3", 2);
     server.join(3, {.guid = "GUID1"});
     handle("EVT_CLIENT_CONNECT");
     EXPECT_THAT(take_seen(), ElementsAre("EVT_CLIENT_CONNECT"));

@@ -18,7 +18,7 @@ using testing::HasSubstr;
 
 struct Actions : testing::Test {
     test::GameServer server;
-    RconClient rcon{server.address(), server.password(), 20ms};
+    RconClient rcon = server.unpaced_client();
     std::unique_ptr<Storage> storage = create_storage("sqlite://:memory:");
     GameState game{"iourt43"};
     EventRegistry registry;
@@ -77,7 +77,7 @@ TEST_F(Actions, BanForAsLongAsAnybodyCanAskFor) {
 TEST_F(Actions, RemoveAPlayerAlsoWhenHisBanCannotBeStored) {
     join();
     clients.update("3", [](Client& player) { player.id = 999; });  // the store knows no such player
-    EXPECT_THROW(bot.temp_ban("3", "", 30), StorageError);
+    EXPECT_FALSE(bot.temp_ban("3", "", 30).stored);
     EXPECT_TRUE(server.wait_for("clientkick 3"));
 }
 

@@ -79,7 +79,7 @@ TEST_F(Standalone, finds_a_late_player_and_his_rights) {
     admin.id = storage->save_client(admin);
 
     const auto bot = start();
-    server_.ignore("dumpuser 3", 1);
+    server_.ignore("dumpuser 3", 2);
     server_.join(3, {.name = "Rico", .guid = "GUID1", .auth = "rico"});
     EXPECT_TRUE(bot->wait_for("Poller: promoted late-guid client to DB", 30s));
     server_.say(3, "!leveltest");

@@ -15,10 +15,8 @@ namespace qv::test {
 
 using namespace std::chrono_literals;
 
-constexpr std::string_view mark = "echo mark ";
-
 BotGame::BotGame(std::vector<PluginConfig> entries)
-    : rcon(server.address(), server.password(), 50ms),
+    : rcon(server.unpaced_client()),
       parser(rcon, events),
       state(std::string(parser.game_name())),
       storage(create_storage("sqlite://:memory:")),
@@ -99,15 +97,13 @@ Commands BotGame::catch_up() {
         const Event next = std::move(queue_.front());
         queue_.pop_front();
         handler_.handle(next);
-        wait_for_server();
+        rcon.flush(Priority::poll, 30s);
     }
     Commands commands = server.commands();
     commands.erase(commands.begin(),
                    commands.begin() + static_cast<std::ptrdiff_t>(seen_commands_));
     seen_commands_ += commands.size();
-    std::erase_if(commands, [](const std::string& text) {
-        return text.starts_with(mark) || text.starts_with("dumpuser ");
-    });
+    std::erase_if(commands, [](const std::string& text) { return text.starts_with("dumpuser "); });
     return commands;
 }
 
@@ -121,13 +117,6 @@ void BotGame::read_log() {
         queue_.push_back(std::move(*event));
     }
     read_log_bytes_ = log.size();
-}
-
-// The server takes commands in order: when it knows this one, it has obeyed all before.
-void BotGame::wait_for_server() {
-    const std::string command = std::string(mark) + std::to_string(++marks_);
-    RconClient(server.address(), server.password(), 1ms).send(command);
-    server.wait_for(command);
 }
 
 }  // namespace qv::test

@@ -68,14 +68,12 @@ public:
 private:
     void read_log();
     Commands catch_up();
-    void wait_for_server();
 
     std::deque<Event> queue_;
     EventHandler handler_;
     std::int64_t time_ = unix_seconds(now());  // of what the log tells
     std::size_t read_log_bytes_ = 0;
     std::size_t seen_commands_ = 0;
-    int marks_ = 0;
 };
 
 }  // namespace qv::test

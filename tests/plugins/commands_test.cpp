@@ -74,6 +74,8 @@ TEST_F(ChatCommands, SendWhatTheyPromise) {
         {moderator, "@slap 1", {"slap 1", "say ^7Slapped ^3^1Ri^7co"}},
         {moderator, "&slap 1", {"slap 1", "bigtext \"^7Slapped ^3^1Ri^7co\""}},
         {guest, "!slap 1", {refused}},
+        {guest, "&leveltest spam", {"tell 0 ^7No player found matching ^3spam"}},
+        {moderator, "@slap", {"tell 0 Usage: !slap <player>"}},
         {super_admin, "!nosuchthing", {}},
         {super_admin, "slap 1", {}},
         {super_admin, "!", {}},
@@ -225,7 +227,7 @@ TEST_F(ChatCommands, RecordWhatTheyDoToPlayers) {
          penalty(PenaltyType::TempBan, "rude", 60),
          1h},
         {"!ban ana cheating",
-         {"banclient 2", "tell 0 ^7Banned ^3Ana^7: cheating"},
+         {"banclient 2", "clientkick 2", "tell 0 ^7Banned ^3Ana^7: cheating"},
          penalty(PenaltyType::Ban, "cheating")},
     };
     for (const Case& c : cases) {
@@ -282,8 +284,8 @@ TEST_F(ChatCommands, SpareAdminsWhenTheyActOnEveryone) {
                             "tell 0 ^7Kicked ^23 ^7player(s)"));
     for (const int slot : {1, 2, 3}) game.join(slot, "Newcomer");
     EXPECT_THAT(say_as(level::senior_admin, "!banall bots"),
-                ElementsAre("banclient 1", "banclient 2", "banclient 3",
-                            "tell 0 ^7Banned ^23 ^7player(s)"));
+                ElementsAre("banclient 1", "clientkick 1", "banclient 2", "clientkick 2",
+                            "banclient 3", "clientkick 3", "tell 0 ^7Banned ^23 ^7player(s)"));
 }
 
 TEST_F(ChatCommands, KnowWhoJoinedLastAfterTheMapHasChanged) {
@@ -469,11 +471,11 @@ TEST(Bans, OfColouredNamesAreLiftedWithoutTheColours) {
 TEST(Bans, PromiseNothingWithoutARecord) {
     BotGame game;
     game.join(0, "Boss", level::super_admin);
-    game.server.ignore("dumpuser", 1);
     game.join(1, "Ghost");
-    EXPECT_THAT(
-        game.say(0, "!tempban ghost 1d cheating"),
-        ElementsAre("clientkick 1", "tell 0 ^7Kicked ^3Ghost^7, who has no record to ban yet"));
+    game.clients.update("1", [](Client& player) { player.id = 0; });
+    EXPECT_THAT(game.say(0, "!tempban ghost 1d cheating"),
+                ElementsAre("clientkick 1", "tell 0 ^7Only kicked ^3Ghost^7: cheating",
+                            "tell 0 ^1The ban could not be stored"));
 }
 
 TEST(Bans, StandWhenTheStoreFails) {
@@ -482,7 +484,9 @@ TEST(Bans, StandWhenTheStoreFails) {
     game.join(1, "Ana");
     game.storage->shutdown();
     EXPECT_THAT(game.say(0, "!ban ana"),
-                ElementsAre("banclient 1", "tell 0 ^1That failed^7; the log of the bot says why"));
+                ElementsAre("banclient 1", "clientkick 1",
+                            "tell 0 ^7Only kicked ^3Ana^7: Banned by an admin",
+                            "tell 0 ^1The ban could not be stored"));
 }
 
 }  // namespace

@@ -52,7 +52,7 @@ TEST_F(Censor, CountsForThePlayerAndNotForHisSlot) {
 
 TEST_F(Censor, RemovesWhoTakesABadName) {
     game.join(3, "Rico");
-    EXPECT_THAT(rename(game, 3, "Evil badger"), ElementsAre("banclient 3"));
+    EXPECT_THAT(rename(game, 3, "Evil badger"), ElementsAre("banclient 3", "clientkick 3"));
     EXPECT_THAT(game.penalties("Rico"),
                 ElementsAre("Ban by censor: Offensive player name (matched (?i)^evil)"));
 
@@ -82,7 +82,7 @@ TEST(BannedNames, AreRefusedWhateverTheirColours) {
     BotGame own{
         {{.name = "censorurt", .settings = Json{{"banned_names", {"clan"}}, {"action", "ban"}}}}};
     EXPECT_THAT(own.join(3, "Adolf"), IsEmpty());
-    EXPECT_THAT(own.join(4, "[CLAN]Rico"), ElementsAre("banclient 4"));
+    EXPECT_THAT(own.join(4, "[CLAN]Rico"), ElementsAre("banclient 4", "clientkick 4"));
 }
 
 // Players who cannot be told apart
@@ -124,7 +124,7 @@ TEST_F(NameChecker, RefusesTheNameOfAnother) {
 TEST_F(NameChecker, WaitsUntilTheServerHasSaidWhoSomeoneIs) {
     game.server.ignore("dumpuser", 1);
     EXPECT_THAT(game.join(3, {.name = "Rico", .auth = "rico"}), IsEmpty());
-    game.clients.update("3", [](Client& player) { player.name.clear(); });
+    game.clients.update("3", [](Client& player) { player.name = player.guid = ""; });
     EXPECT_THAT(game.happen(game.events.make("EVT_CLIENT_AUTH", Empty{}, 3)), IsEmpty());
 }
 

@@ -90,7 +90,10 @@ TEST(Discord, TellsWhatHappensOnTheServer) {
         ASSERT_TRUE(request) << text;
         EXPECT_EQ(request->path, path);
         EXPECT_EQ(request->header("Content-Type"), "application/json");
-        EXPECT_EQ(request->body, fmt::format(R"({{"content":"{}","username":"QV Bot"}})", text));
+        EXPECT_EQ(request->body,
+                  fmt::format(
+                      R"({{"allowed_mentions":{{"parse":[]}},"content":"{}","username":"QV Bot"}})",
+                      text));
     };
     game.join(1, {.name = "Admin", .team = Team::Red}, level::super_admin);
     expect_notice("/rest", "🗺️ Map changed: **unknown** → **ut4_casa**");

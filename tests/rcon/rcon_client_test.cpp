@@ -25,7 +25,7 @@ TEST(RconRequest, HasExactlyTheseBytes) {
 TEST(RconAnswer, IsJoinedFromItsDatagramsBeforeItIsDecoded) {
     test::GameServer server;
     server.set_cvar("motd", "Grüße, señor");
-    server.split_answers(1);  // cuts every character that is longer than one byte
+    server.split_replies(1);  // cuts every character that is longer than one byte
     const RconClient rcon(server.address(), server.password(), 100ms);
     const RconReply reply = rcon.send("motd");
     EXPECT_TRUE(reply.answered);
@@ -35,7 +35,7 @@ TEST(RconAnswer, IsJoinedFromItsDatagramsBeforeItIsDecoded) {
 TEST(RconAnswer, WithoutTextIsStillAnAnswer) {
     test::GameServer server;
     const RconClient rcon(server.address(), server.password(), 50ms);
-    server.answer_without_text();
+    server.send_empty_replies();
     EXPECT_TRUE(rcon.send("status").answered);
     EXPECT_EQ(rcon.send("status").text, "");
     server.ignore();
@@ -45,8 +45,8 @@ TEST(RconAnswer, WithoutTextIsStillAnAnswer) {
 TEST(RconAnswer, IsCutOffWhenItNeverEnds) {
     for (const bool without_text : {true, false}) {
         test::GameServer server;
-        server.answer_without_text(without_text);
-        server.answer_without_end();
+        server.send_empty_replies(without_text);
+        server.repeat_reply_forever();
         const RconClient rcon(server.address(), server.password(), 50ms);
         const RconReply reply = rcon.send("status");
         EXPECT_TRUE(reply.answered);
@@ -73,7 +73,7 @@ TEST(RconLog, NeverShowsAPassword) {
     const log::Capture lines;
     test::GameServer server;
     server.ignore();
-    const RconClient rcon(server.address(), server.password(), 1ms);
+    const RconClient rcon = server.unpaced_client();
     rcon.send("set g_Password \"hunter2\"");
     rcon.send("sv_privatePassword hunter2");
     rcon.send("say hi");

@@ -1,4 +1,4 @@
-// What the simulated server makes of its remote console.
+// The RCON side of the simulated game server.
 
 #include <fmt/format.h>
 
@@ -13,7 +13,7 @@ namespace qv::test {
 
 namespace {
 
-constexpr std::string_view answer_header = "\xff\xff\xff\xffprint\n";
+constexpr std::string_view reply_header = "\xff\xff\xff\xffprint\n";
 
 std::string team_word(Team team) {
     std::string text(record::word(team));
@@ -21,13 +21,19 @@ std::string team_word(Team team) {
     return text;
 }
 
-// The words of a console command; quotation marks keep blanks together.
+// Splits a console command into words. Double quotes keep blanks together; outside them, "//" ends
+// the command and "/*" starts a comment that runs to "*/".
 std::vector<std::string> command_words(std::string_view command) {
     std::vector<std::string> found;
     bool quoted = false;
     bool in_word = false;
-    for (const char c : command) {
-        if (c == '"') {
+    for (std::size_t i = 0; i < command.size(); ++i) {
+        const char c = command[i];
+        if (!quoted && command.substr(i, 2) == "//") break;
+        if (!quoted && command.substr(i, 2) == "/*") {
+            i = std::min(command.find("*/", i + 2), command.size()) + 1;
+            in_word = false;
+        } else if (c == '"') {
             quoted = !quoted;
             if (quoted) found.emplace_back();
             in_word = quoted;
@@ -42,44 +48,67 @@ std::vector<std::string> command_words(std::string_view command) {
     return found;
 }
 
+// The words from the given one on, as the game displays them.
+std::string displayed_text(const std::vector<std::string>& words, std::size_t first) {
+    std::string text = join({words.begin() + std::min(first, words.size()), words.end()}, " ");
+    std::ranges::replace_if(
+        text, [](unsigned char c) { return c == '%' || c > 127; }, '.');
+    return text;
+}
+
 }  // namespace
 
-// The datagrams that go back for one that came.
-std::vector<std::string> GameServer::answer(std::string_view datagram) {
+// Returns the reply datagrams.
+std::vector<std::string> GameServer::handle_request(std::string_view datagram,
+                                                    std::chrono::nanoseconds arrival) {
+    if (!datagram.starts_with("\xff\xff\xff\xffrcon ")) return {};
     const std::string opening = fmt::format("\xff\xff\xff\xffrcon \"{}\" ", options_.password);
+    const bool has_password = !options_.password.empty() && datagram.starts_with(opening);
     std::lock_guard lock(mutex_);
-    if (!datagram.starts_with(opening) || !datagram.ends_with('\n')) {
-        ++refused_;
-        const bool is_request = datagram.starts_with("\xff\xff\xff\xffrcon ");
-        if (!is_request) return {};
-        return {std::string(answer_header) + "Bad rconpassword.\n"};
+    if (!passes_flood_limit(arrival, has_password)) return {};
+    if (!has_password) {
+        return {std::string(reply_header) + (options_.password.empty()
+                                                 ? "No rconpassword set on the server.\n"
+                                                 : "Bad rconpassword.\n")};
     }
-    const std::string_view command =
-        datagram.substr(opening.size(), datagram.size() - opening.size() - 1);
+    // The server skips the password up to the first blank, whether it is quoted or not.
+    std::string_view command = datagram.substr(datagram.find(' ', datagram.find('"')) + 1);
+    command = command.substr(0, command.find('\n'));
     commands_.push_back({std::string(command)});
-    command_came_.notify_all();
+    command_received_.notify_all();
     if (ignores(command)) return {};
 
-    std::string text = obey(command_words(command));
-    if (without_text_) text.clear();
+    std::string text = run_command(command_words(command));
+    if (sends_empty_replies_) text.clear();
     std::vector<std::string> datagrams;
     do {
-        datagrams.push_back(std::string(answer_header) + text.substr(0, datagram_text_));
-        text.erase(0, datagram_text_);
+        datagrams.push_back(std::string(reply_header) + text.substr(0, max_reply_text_));
+        text.erase(0, max_reply_text_);
     } while (!text.empty());
     return datagrams;
 }
 
-bool GameServer::ignores(std::string_view command) {
-    const auto rule = std::ranges::find_if(
-        ignored_, [&](const Ignored& ignored) { return command.starts_with(ignored.beginning); });
-    if (rule == ignored_.end()) return false;
-    if (rule->times_left > 0 && --rule->times_left == 0) ignored_.erase(rule);
+bool GameServer::passes_flood_limit(std::chrono::nanoseconds arrival, bool has_password) {
+    const std::chrono::milliseconds min_interval(has_password ? 180 : 600);
+    if (has_flood_limit_ && arrival - last_accepted_ < min_interval) {
+        ++flood_drops_;
+        return false;
+    }
+    last_accepted_ = arrival;
     return true;
 }
 
-// Carries the command out and returns what the server prints.
-std::string GameServer::obey(const std::vector<std::string>& words) {
+bool GameServer::ignores(std::string_view command) {
+    const auto rule = std::ranges::find_if(ignore_rules_, [&](const IgnoreRule& ignored) {
+        return command.starts_with(ignored.prefix);
+    });
+    if (rule == ignore_rules_.end()) return false;
+    if (rule->times_left > 0 && --rule->times_left == 0) ignore_rules_.erase(rule);
+    return true;
+}
+
+// Runs the command and returns what the server prints.
+std::string GameServer::run_command(const std::vector<std::string>& words) {
     if (words.empty()) return "";
     const std::string& name = words[0];
     const std::string argument = words.size() > 1 ? words[1] : "";
@@ -90,14 +119,17 @@ std::string GameServer::obey(const std::vector<std::string>& words) {
     if (name == "serverinfo") return server_info();
     if (name == "fdir") return map_files();
     if (name == "dumpuser") return dumpuser(slot);
-    if (name == "say" || name == "tell" || name == "bigtext") return "";
-    if (name == "map") {
+    if (name == "bigtext" || name == "banclient") return "";
+    if (name == "say" || name == "tell") {
+        shown_messages_.push_back(displayed_text(words, name == "say" ? 1 : 2));
+    } else if (name == "map") {
         load_map(argument);
     } else if (name == "cyclemap") {
         load_map(next_map());
     } else if (name == "map_restart" || name == "restart") {
         load_map(cvars_["mapname"]);
-    } else if (name == "clientkick" || name == "kick" || name == "banclient") {
+    } else if (name == "clientkick" || name == "kick") {
+        if (const GamePlayer* player = find(slot)) kicked_guids_.push_back(player->guid);
         remove(slot);
     } else if (name == "forceteam") {
         GamePlayer* player = find(slot);
@@ -135,8 +167,9 @@ std::string GameServer::status() const {
         "--- ----- ---- --------------- ------- --------------------- ----- -----\n",
         cvars_.find("mapname")->second);
     for (const auto& [slot, player] : players_) {
-        text += fmt::format("{:3} {:5} {:4} {:15} {:7} {:21} {:5} {:5}\n", slot, player.score,
-                            player.ping, player.name + "^7", 0, player.ip + ":27960", 1234, 25000);
+        text += fmt::format("{:3} {:5} {:>4} {:15} {:7} {:21} {:5} {:5}\n", slot, player.score,
+                            player.loading ? "CNCT" : std::to_string(player.ping),
+                            player.name + "^7", 0, player.ip + ":27960", 1234, 25000);
     }
     return text + "\n";
 }

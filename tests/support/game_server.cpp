@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 #include <utility>
 
 #include "base/error.h"
@@ -31,10 +32,19 @@ int team_number(Team team) {
     }
 }
 
+// The kernel's receive time, so that the flood limit does not depend on when this thread runs.
+std::chrono::nanoseconds arrival_time(msghdr& message) {
+    timespec time{};
+    if (const cmsghdr* control = CMSG_FIRSTHDR(&message)) {
+        std::memcpy(&time, CMSG_DATA(control), sizeof time);
+    }
+    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+}
+
 }  // namespace
 
 GameServer::GameServer(GameServerOptions options) : options_(std::move(options)) {
-    if (options_.log.empty()) options_.log = folder_ / "games.log";
+    if (options_.log.empty()) options_.log = temp_dir_ / "games.log";
     log_ =
         Descriptor(::open(options_.log.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0644));
     if (!log_) throw Error("{}: {}", options_.log.string(), system_error_text(errno));
@@ -49,6 +59,8 @@ GameServer::GameServer(GameServerOptions options) : options_(std::move(options))
         ::getsockname(socket_.get(), generic, &length) != 0) {
         throw Error(system_error_text(errno));
     }
+    const int enable = 1;
+    ::setsockopt(socket_.get(), SOL_SOCKET, SO_TIMESTAMPNS, &enable, sizeof enable);
     port_ = ntohs(address.sin_port);
 
     cvars_ = {{"sv_hostname", "Quorvane test server"},
@@ -68,7 +80,7 @@ GameServer::GameServer(GameServerOptions options) : options_(std::move(options))
 GameServer::~GameServer() = default;
 
 void GameServer::serve(const std::stop_token& stop) {
-    // A datagram of its own wakes the thread for its end.
+    // An empty datagram wakes the thread when it is to stop.
     const SocketAddress own = address();
     const std::stop_callback wake(stop, [&] {
         ::sendto(socket_.get(), "", 0, 0, reinterpret_cast<const sockaddr*>(&own.storage),
@@ -77,18 +89,20 @@ void GameServer::serve(const std::stop_token& stop) {
     std::vector<char> buffer(65536);
     while (true) {
         sockaddr_storage peer{};
-        socklen_t length = sizeof peer;
-        auto* generic = reinterpret_cast<sockaddr*>(&peer);
-        const ssize_t size =
-            ::recvfrom(socket_.get(), buffer.data(), buffer.size(), 0, generic, &length);
+        iovec data{buffer.data(), buffer.size()};
+        alignas(cmsghdr) char control[CMSG_SPACE(sizeof(timespec))];
+        msghdr message{&peer, sizeof peer, &data, 1, control, sizeof control, 0};
+        const ssize_t size = ::recvmsg(socket_.get(), &message, 0);
         if (stop.stop_requested()) return;
         if (size < 0) continue;
-        const auto datagrams = answer({buffer.data(), static_cast<size_t>(size)});
+        const auto datagrams =
+            handle_request({buffer.data(), static_cast<size_t>(size)}, arrival_time(message));
         do {
             for (const std::string& datagram : datagrams) {
-                ::sendto(socket_.get(), datagram.data(), datagram.size(), 0, generic, length);
+                ::sendto(socket_.get(), datagram.data(), datagram.size(), 0,
+                         reinterpret_cast<sockaddr*>(&peer), message.msg_namelen);
             }
-        } while (without_end_ && !stop.stop_requested());
+        } while (repeats_reply_ && !stop.stop_requested());
     }
 }
 
@@ -98,10 +112,10 @@ GamePlayer* GameServer::find(int slot) {
 }
 
 void GameServer::log_line(std::string_view line) {
-    const auto played = std::chrono::duration_cast<std::chrono::seconds>(
-                            std::chrono::steady_clock::now() - map_started_)
-                            .count();
-    const std::string text = fmt::format("{:3}:{:02} {}\n", played / 60, played % 60, line);
+    const auto elapsed = std::chrono::duration_cast<std::chrono::seconds>(
+                             std::chrono::steady_clock::now() - map_started_)
+                             .count();
+    const std::string text = fmt::format("{:3}:{:02} {}\n", elapsed / 60, elapsed % 60, line);
     if (::write(log_.get(), text.data(), text.size()) != static_cast<ssize_t>(text.size())) {
         throw Error("{}: {}", options_.log.string(), system_error_text(errno));
     }
@@ -116,8 +130,10 @@ void GameServer::log_userinfo_changed(int slot) {
 void GameServer::log_connection(int slot) {
     const GamePlayer& player = players_.at(slot);
     log_line(fmt::format("ClientConnect: {}", slot));
-    log_line(fmt::format("ClientUserinfo: {} \\ip\\{}:27960\\name\\{}\\gear\\{}\\cl_guid\\{}", slot,
-                         player.ip, player.name, player.gear, player.guid));
+    if (options_.logs_userinfo) {
+        log_line(fmt::format("ClientUserinfo: {} \\ip\\{}:27960\\name\\{}\\gear\\{}\\cl_guid\\{}",
+                             slot, player.ip, player.name, player.gear, player.guid));
+    }
     log_userinfo_changed(slot);
     if (!player.auth.empty()) {
         log_line(fmt::format("AccountValidated: {} - {} - {} - 6", slot, player.name, player.auth));
@@ -135,7 +151,7 @@ void GameServer::load_map(std::string map) {
     std::string settings;
     for (const auto& [name, value] : cvars_) settings += fmt::format("\\{}\\{}", name, value);
     log_line("InitGame: " + settings);
-    // Everybody connects anew.
+    // A map start reconnects every player.
     for (auto& [slot, player] : players_) {
         player.score = 0;
         log_connection(slot);
@@ -167,9 +183,9 @@ void GameServer::leave(int slot) {
     remove(slot);
 }
 
-void GameServer::with_player(int slot, const std::function<void(GamePlayer&)>& act) {
+void GameServer::with_player(int slot, const std::function<void(GamePlayer&)>& action) {
     std::lock_guard lock(mutex_);
-    if (GamePlayer* player = find(slot)) act(*player);
+    if (GamePlayer* player = find(slot)) action(*player);
 }
 
 void GameServer::say(int slot, std::string_view text) {
@@ -261,6 +277,13 @@ void GameServer::change_map(std::string_view map) {
     load_map(std::string(map));
 }
 
+void GameServer::crash_and_restart() {
+    std::lock_guard lock(mutex_);
+    players_.clear();
+    cvars_.erase("mapname");  // no ShutdownGame line either
+    load_map(options_.maps.front());
+}
+
 void GameServer::write_log(std::string_view line) {
     std::lock_guard lock(mutex_);
     log_line(line);
@@ -268,9 +291,9 @@ void GameServer::write_log(std::string_view line) {
 
 std::vector<int> GameServer::slots() const {
     std::lock_guard lock(mutex_);
-    std::vector<int> taken;
-    for (const auto& [slot, player] : players_) taken.push_back(slot);
-    return taken;
+    std::vector<int> occupied;
+    for (const auto& [slot, player] : players_) occupied.push_back(slot);
+    return occupied;
 }
 
 std::optional<GamePlayer> GameServer::player(int slot) const {
@@ -291,11 +314,11 @@ void GameServer::set_cvar(std::string_view name, std::string_view value) {
     cvars_.insert_or_assign(std::string(name), std::string(value));
 }
 
-std::vector<std::string> GameServer::commands(std::string_view beginning) const {
+std::vector<std::string> GameServer::commands(std::string_view prefix) const {
     std::lock_guard lock(mutex_);
     std::vector<std::string> found;
     for (const Command& command : commands_) {
-        if (command.text.starts_with(beginning)) found.push_back(command.text);
+        if (command.text.starts_with(prefix)) found.push_back(command.text);
     }
     return found;
 }
@@ -304,19 +327,18 @@ bool GameServer::wait_for(std::string_view command, std::chrono::milliseconds ti
     return await([&](std::string_view text) { return text == command; }, timeout).has_value();
 }
 
-std::string GameServer::wait_for_any(std::string_view beginning,
-                                     std::chrono::milliseconds timeout) {
-    return await([&](std::string_view text) { return text.starts_with(beginning); }, timeout)
+std::string GameServer::wait_for_any(std::string_view prefix, std::chrono::milliseconds timeout) {
+    return await([&](std::string_view text) { return text.starts_with(prefix); }, timeout)
         .value_or("");
 }
 
-std::optional<std::string> GameServer::await(const std::function<bool(std::string_view)>& fits,
+std::optional<std::string> GameServer::await(const std::function<bool(std::string_view)>& matches,
                                              std::chrono::milliseconds timeout) {
     std::unique_lock lock(mutex_);
     std::optional<std::string> found;
-    command_came_.wait_for(lock, timeout, [&] {
+    command_received_.wait_for(lock, timeout, [&] {
         for (Command& command : commands_) {
-            if (command.awaited || !fits(command.text)) continue;
+            if (command.awaited || !matches(command.text)) continue;
             command.awaited = true;
             found = command.text;
             return true;
@@ -326,33 +348,55 @@ std::optional<std::string> GameServer::await(const std::function<bool(std::strin
     return found;
 }
 
-int GameServer::refused() const {
+std::vector<std::string> GameServer::shown_messages() const {
     std::lock_guard lock(mutex_);
-    return refused_;
+    return shown_messages_;
 }
 
-void GameServer::ignore(std::string beginning, int times) {
+std::vector<std::string> GameServer::kicked_guids() const {
     std::lock_guard lock(mutex_);
-    ignored_.push_back({std::move(beginning), times});
+    return kicked_guids_;
 }
 
-void GameServer::hear() {
+int GameServer::flood_drops() const {
     std::lock_guard lock(mutex_);
-    ignored_.clear();
+    return flood_drops_;
 }
 
-void GameServer::split_answers(std::size_t bytes) {
+void GameServer::lift_flood_limit() {
     std::lock_guard lock(mutex_);
-    datagram_text_ = bytes;
+    has_flood_limit_ = false;
 }
 
-void GameServer::answer_without_text(bool without) {
-    std::lock_guard lock(mutex_);
-    without_text_ = without;
+RconClient GameServer::unpaced_client() {
+    using namespace std::chrono_literals;
+    lift_flood_limit();
+    return {address(), password(),
+            RconTiming{.reply_window = 20ms, .silence_timeout = 1s, .command_interval = 0ms}};
 }
 
-void GameServer::answer_without_end() {
-    without_end_ = true;
+void GameServer::ignore(std::string prefix, int times) {
+    std::lock_guard lock(mutex_);
+    ignore_rules_.push_back({std::move(prefix), times});
+}
+
+void GameServer::stop_ignoring() {
+    std::lock_guard lock(mutex_);
+    ignore_rules_.clear();
+}
+
+void GameServer::split_replies(std::size_t bytes) {
+    std::lock_guard lock(mutex_);
+    max_reply_text_ = bytes;
+}
+
+void GameServer::send_empty_replies(bool enabled) {
+    std::lock_guard lock(mutex_);
+    sends_empty_replies_ = enabled;
+}
+
+void GameServer::repeat_reply_forever() {
+    repeats_reply_ = true;
 }
 
 }  // namespace qv::test

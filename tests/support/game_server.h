@@ -21,7 +21,7 @@
 
 namespace qv::test {
 
-// A player on the simulated server. GUID and address are made from his slot when they are empty.
+// A player on the simulated server. An empty GUID or address is derived from his slot.
 struct GamePlayer {
     std::string name = "Player";
     std::string guid = {};
@@ -33,27 +33,30 @@ struct GamePlayer {
     int score = 0;
     int ping = 48;
     bool muted = false;
+    bool loading = false;  // "status" shows CNCT for his ping
 };
 
 struct GameServerOptions {
     std::string password = "rcon-secret";
-    std::filesystem::path log = {};  // empty: a file that goes away with the server
-    // The first one is played at once, the others follow in turn.
+    std::filesystem::path log = {};  // empty: a temporary file
+    // The map cycle. The first map is loaded at once.
     std::vector<std::string> maps = {"ut4_casa", "ut4_turnpike", "ut4_abbey"};
     int max_clients = 16;
+    bool logs_userinfo = true;  // false: no ClientUserinfo lines, so only "dumpuser" tells a GUID
 };
 
 enum class FlagAction { dropped, returned, captured };
 
-// A game server for tests: it answers its remote console on a loopback port, obeys it, and writes
-// the log of the game that the test plays.
+// A simulated game server: it serves RCON on a loopback port and writes the log of the game that
+// the test plays. Like the real one, it ignores a command that arrives within 180 ms of the last
+// accepted one, cuts commands at a comment, and removes nobody on "banclient".
 //
 //     GameServer server;
 //     server.join(3, {.name = "Rico", .team = Team::Red});
 //     server.say(3, "!help");
 //     EXPECT_TRUE(server.wait_for("clientkick 3"));
 //
-// Everything may be called from any thread.
+// Thread-safe.
 class GameServer {
 public:
     explicit GameServer(GameServerOptions options = {});
@@ -66,8 +69,13 @@ public:
     const std::string& password() const { return options_.password; }
     const std::filesystem::path& log_path() const { return options_.log; }
 
-    // What happens in the game. Each call writes the log lines that belong to it; a player who is
-    // not there, perhaps because he was just kicked, does nothing.
+    // For tests that are not about timing: the server accepts commands at any rate, like a real one
+    // started with rconAllowedSpamIP.
+    void lift_flood_limit();
+    // Lifts the flood limit and returns a client without pacing and with a short reply window.
+    RconClient unpaced_client();
+
+    // Game actions. Each writes its log lines. An action of an empty slot does nothing.
     void join(int slot, GamePlayer player);
     void leave(int slot);
     void say(int slot, std::string_view text);
@@ -85,51 +93,58 @@ public:
     void start_round();
     void end_round(Team winner);
     void change_map(std::string_view map);
-    void write_log(std::string_view line);  // any other line; the time is put before it
+    void crash_and_restart();               // all players vanish without a disconnect line
+    void write_log(std::string_view line);  // any other line; the time stamp is added
 
-    // What the server knows.
-    std::vector<int> slots() const;  // those that are taken
+    // Server state.
+    std::vector<int> slots() const;  // the occupied ones
     std::optional<GamePlayer> player(int slot) const;
     std::string map() const { return cvar("mapname"); }
     std::string cvar(std::string_view name) const;  // empty when it is not set
     void set_cvar(std::string_view name, std::string_view value);
 
-    // What came over the remote console with the right password, oldest first.
-    std::vector<std::string> commands(std::string_view beginning = "") const;
-    // Waits until exactly this command has come. Each one that came answers one call.
+    // The accepted RCON commands that start with the prefix, oldest first.
+    std::vector<std::string> commands(std::string_view prefix = "") const;
+    // Waits for exactly this command. Each received command satisfies one call.
     bool wait_for(std::string_view command,
-                  std::chrono::milliseconds timeout = std::chrono::seconds(5));
-    // The same for the next command that begins with the text; empty when none came in time.
-    std::string wait_for_any(std::string_view beginning,
-                             std::chrono::milliseconds timeout = std::chrono::seconds(5));
-    // How many datagrams were no console request, or had a wrong password.
-    int refused() const;
+                  std::chrono::milliseconds timeout = std::chrono::seconds(20));
+    // The same for the next command with the prefix, which is returned; empty on timeout.
+    std::string wait_for_any(std::string_view prefix,
+                             std::chrono::milliseconds timeout = std::chrono::seconds(20));
+    // The texts of "say" and "tell" as players see them, oldest first.
+    std::vector<std::string> shown_messages() const;
+    // The GUIDs of the players that RCON commands removed, oldest first.
+    std::vector<std::string> kicked_guids() const;
+    // The number of requests that the flood limit dropped.
+    int flood_drops() const;
 
-    // Faults. Commands that begin with the text are taken note of, but neither obeyed nor answered:
-    // so many of them, or all until hear() when `times` is 0. An empty text means every command.
-    void ignore(std::string beginning = "", int times = 0);
-    void hear();
-    // Answers go out in datagrams with at most so many bytes of text.
-    void split_answers(std::size_t bytes);
-    // Every answer is a datagram without text.
-    void answer_without_text(bool without = true);
-    // The next answer is sent again and again, until the server goes away.
-    void answer_without_end();
+    // Error injection. Commands with the prefix are recorded, but neither run nor answered: the
+    // next `times` of them, or all until stop_ignoring() when `times` is 0.
+    void ignore(std::string prefix = "", int times = 0);
+    void stop_ignoring();
+    // Limits the text in each reply datagram.
+    void split_replies(std::size_t bytes);
+    // Every reply is a datagram without text.
+    void send_empty_replies(bool enabled = true);
+    // The next reply is repeated until the server is destroyed.
+    void repeat_reply_forever();
 
 private:
     struct Command {
         std::string text;
         bool awaited = false;
     };
-    struct Ignored {
-        std::string beginning;
+    struct IgnoreRule {
+        std::string prefix;
         int times_left;
     };
 
     void serve(const std::stop_token& stop);
-    std::vector<std::string> answer(std::string_view datagram);
+    std::vector<std::string> handle_request(std::string_view datagram,
+                                            std::chrono::nanoseconds arrival);
+    bool passes_flood_limit(std::chrono::nanoseconds arrival, bool has_password);
     bool ignores(std::string_view command);
-    std::string obey(const std::vector<std::string>& words);
+    std::string run_command(const std::vector<std::string>& words);
     std::string read_or_set_variable(const std::vector<std::string>& words);
 
     std::string status() const;
@@ -138,11 +153,11 @@ private:
     std::string server_info() const;
     std::string map_files() const;
 
-    std::optional<std::string> await(const std::function<bool(std::string_view)>& fits,
+    std::optional<std::string> await(const std::function<bool(std::string_view)>& matches,
                                      std::chrono::milliseconds timeout);
 
     GamePlayer* find(int slot);
-    void with_player(int slot, const std::function<void(GamePlayer&)>& act);
+    void with_player(int slot, const std::function<void(GamePlayer&)>& action);
     void remove(int slot);
     void log_connection(int slot);
     void log_userinfo_changed(int slot);
@@ -150,23 +165,27 @@ private:
     void load_map(std::string map);
     std::string next_map();
 
-    TempDir folder_;
+    TempDir temp_dir_;
     GameServerOptions options_;
     Descriptor socket_;
     Descriptor log_;
     std::uint16_t port_ = 0;
 
-    mutable std::mutex mutex_;  // guards all that follows
-    std::condition_variable command_came_;
+    mutable std::mutex mutex_;  // guards the members below
+    std::condition_variable command_received_;
     std::map<int, GamePlayer> players_;
     std::map<std::string, std::string, std::less<>> cvars_;
     std::chrono::steady_clock::time_point map_started_;
     std::vector<Command> commands_;
-    std::vector<Ignored> ignored_;
-    int refused_ = 0;
-    std::size_t datagram_text_ = 1300;
-    bool without_text_ = false;
-    std::atomic<bool> without_end_ = false;
+    std::vector<std::string> shown_messages_;
+    std::vector<std::string> kicked_guids_;
+    std::vector<IgnoreRule> ignore_rules_;
+    bool has_flood_limit_ = true;
+    std::chrono::nanoseconds last_accepted_{0};
+    int flood_drops_ = 0;
+    std::size_t max_reply_text_ = 1300;
+    bool sends_empty_replies_ = false;
+    std::atomic<bool> repeats_reply_ = false;
 
     std::jthread thread_;
 };

@@ -57,6 +57,8 @@ TEST(Refusals, SayExactlyWhatIsWrong) {
               R"({"command": 5})", 400, R"({"error":"Missing 'command' field"})"},
              {"POST", "/api/v1/server/rcon", admin, json, "[]", 400,
               R"({"error":"Missing 'command' field"})"},
+             {"GET", "/api/v1/server/cvar/quit", admin, "", "", 400,
+              R"({"error":"Invalid cvar name"})"},
              {"GET", "/api/v1/server/cvar/sv-hostname", admin, "", "", 400,
               R"({"error":"Invalid cvar name"})"},
              {"GET", "/api/v1/server/cvar/" + std::string(65, 'a'), admin, "", "", 400,

@@ -73,7 +73,7 @@ private:
 public:
     test::TempDir folder;
     test::GameServer server;
-    RconClient rcon{server.address(), server.password(), std::chrono::milliseconds(20)};
+    RconClient rcon = server.unpaced_client();
     std::unique_ptr<Storage> storage = create_storage("sqlite://:memory:");
     GameState game{"iourt43"};
     EventRegistry registry;

@@ -30,7 +30,7 @@ void act(test::GameServer& server, const std::string& text) {
     const std::string action = word(line);
     if (action == "map") return server.change_map(word(line));
     if (action == "silence") return server.ignore();
-    if (action == "answer") return server.hear();
+    if (action == "answer") return server.stop_ignoring();
 
     int slot = -1;
     line >> slot;

@@ -1,11 +1,15 @@
 #include "parsers/urbanterror/urban_terror_parser.h"
 
 #include <algorithm>
+#include <functional>
 #include <initializer_list>
+#include <utility>
 
 #include "base/error.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "core/chat_lines.h"
+#include "rcon/variables.h"
 
 namespace qv {
 
@@ -16,8 +20,8 @@ struct Placeholder {
     std::string_view text;
 };
 
-// Fills the template in one pass, so that a placeholder inside a player's text stays what it is.
-// The command ends at a line break, which is why no text may bring its own.
+// Fills the template in one pass, so that a placeholder inside a player's text is not expanded.
+// Line breaks in the texts become blanks, because a line break ends the command.
 std::string fill(std::string_view command, std::initializer_list<Placeholder> placeholders) {
     std::string filled;
     while (!command.empty()) {
@@ -35,34 +39,36 @@ std::string fill(std::string_view command, std::initializer_list<Placeholder> pl
     return filled;
 }
 
-// What goes into a command unquoted must be what it claims to be.
+// Slots and variable names go into a command unquoted, so they are validated.
 std::string_view checked_slot(std::string_view cid) {
-    if (!slot_number(cid)) throw Error("'{}' is no player slot", one_line(cid));
+    if (!slot_number(cid)) throw Error("'{}' is not a player slot", one_line(cid));
     return cid;
 }
 
 std::string_view checked_variable(std::string_view name) {
-    const bool is_name = std::ranges::all_of(name, [](char c) {
-        return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') ||
-               c == '_';
-    });
-    if (name.empty() || !is_name) throw Error("'{}' is no server variable", one_line(name));
+    if (name.empty() || !std::ranges::all_of(name, is_name_letter)) {
+        throw Error("'{}' is not a server variable", one_line(name));
+    }
     return name;
 }
 
-// A variable is read by sending its bare name, and these names would be obeyed instead.
-bool is_console_command(std::string_view name) {
-    static constexpr std::string_view commands[] = {
-        "quit",        "exit",       "killserver",      "restart",        "map_restart",
-        "cyclemap",    "reload",     "shuffleteams",    "swapteams",      "pause",
-        "veto",        "kickall",    "kickbots",        "disconnect",     "reconnect",
-        "net_restart", "fs_restart", "vid_restart",     "snd_restart",    "crash",
-        "error",       "freeze",     "startserverdemo", "stopserverdemo", "stoprecord",
-        "clear",       "flushbans",  "heartbeat",       "cvar_restart",   "game_restart",
+// Outside double quotes the server takes "//" and "/*" as the start of a comment.
+std::string chat_argument(std::string_view text) {
+    const bool has_comment = text.find("//") != text.npos || text.find("/*") != text.npos;
+    return has_comment ? fmt::format("\"{}\"", without_quotes(text)) : std::string(text);
+}
+
+// Adds a completion handler before the caller's own.
+void add_on_done(SendOptions& options, std::function<void(Delivery)> handler) {
+    options.on_done = [handler = std::move(handler),
+                       next = std::move(options.on_done)](Delivery delivery) {
+        handler(delivery);
+        if (next) next(delivery);
     };
-    return std::ranges::any_of(commands, [&](std::string_view command) {
-        return equal_ignoring_ascii_case(name, command);
-    });
+}
+
+void log_unanswered_kick(std::string_view cid, std::string_view reason) {
+    log::warn("The game server did not answer a kick", {{"cid", cid}, {"reason", reason}});
 }
 
 }  // namespace
@@ -79,7 +85,7 @@ UrbanTerrorParser::UrbanTerrorParser(const RconClient& rcon, const EventRegistry
       log_lines_(events) {}
 
 std::string UrbanTerrorParser::get_map() const {
-    const std::string reply = rcon_.send("g_mapname").text;
+    const std::string reply = rcon_.query("g_mapname").text;
     return read_cvar_value(reply).value_or(std::string(trim(reply)));
 }
 
@@ -89,43 +95,67 @@ std::vector<std::string> UrbanTerrorParser::get_player_list() const {
     return slots;
 }
 
-void UrbanTerrorParser::say(std::string_view message) const {
-    rcon_.send(fill(commands_.say, {{"%(message)s", message}}));
+void UrbanTerrorParser::say(std::string_view message, SendOptions options) const {
+    rcon_.execute(fill(commands_.say, {{"%(message)s", chat_argument(message)}}),
+                  std::move(options));
 }
 
-void UrbanTerrorParser::message(std::string_view cid, std::string_view message) const {
-    rcon_.send(fill(commands_.message, {{"%(cid)s", checked_slot(cid)}, {"%(message)s", message}}));
+void UrbanTerrorParser::message(std::string_view cid, std::string_view message,
+                                SendOptions options) const {
+    rcon_.execute(fill(commands_.message,
+                       {{"%(cid)s", checked_slot(cid)}, {"%(message)s", chat_argument(message)}}),
+                  std::move(options));
 }
 
-void UrbanTerrorParser::kick(std::string_view cid, std::string_view reason) const {
-    rcon_.send(fill(commands_.kick, {{"%(cid)s", checked_slot(cid)}}));
-    log::info("Player kicked", {{"cid", cid}, {"reason", reason}});
+Delivery UrbanTerrorParser::kick(std::string_view cid, std::string_view reason,
+                                 SendOptions options) const {
+    add_on_done(options, [cid = std::string(cid), reason = std::string(reason)](Delivery delivery) {
+        if (delivery == Delivery::unanswered) log_unanswered_kick(cid, reason);
+        if (delivery != Delivery::answered) return;
+        log::info("Player kicked", {{"cid", cid}, {"reason", reason}});
+    });
+    return rcon_.execute(fill(commands_.kick, {{"%(cid)s", checked_slot(cid)}}), std::move(options),
+                         Retry::once);
 }
 
-void UrbanTerrorParser::ban(std::string_view cid, std::string_view reason) const {
-    rcon_.send(fill(commands_.ban, {{"%(cid)s", checked_slot(cid)}}));
-    log::info("Player banned", {{"cid", cid}, {"reason", reason}});
+void UrbanTerrorParser::ban(std::string_view cid, std::string_view reason,
+                            SendOptions options) const {
+    add_on_done(options, [cid = std::string(cid), reason = std::string(reason)](Delivery delivery) {
+        if (delivery == Delivery::cancelled) return;
+        log::info("Player banned", {{"cid", cid}, {"reason", reason}});
+    });
+    rcon_.execute(fill(commands_.ban, {{"%(cid)s", checked_slot(cid)}}), std::move(options));
 }
 
-void UrbanTerrorParser::temp_ban(std::string_view cid, std::string_view reason,
-                                 std::uint32_t minutes) const {
-    rcon_.send(fill(commands_.temp_ban, {{"%(cid)s", checked_slot(cid)}}));
-    log::info("Player temp-banned", {{"cid", cid}, {"reason", reason}, {"mins", minutes}});
+Delivery UrbanTerrorParser::temp_ban(std::string_view cid, std::string_view reason,
+                                     std::uint32_t minutes, SendOptions options) const {
+    add_on_done(options, [cid = std::string(cid), reason = std::string(reason),
+                          minutes](Delivery delivery) {
+        if (delivery == Delivery::unanswered) log_unanswered_kick(cid, reason);
+        if (delivery != Delivery::answered) return;
+        log::info("Player temp-banned", {{"cid", cid}, {"reason", reason}, {"mins", minutes}});
+    });
+    return rcon_.execute(fill(commands_.temp_ban, {{"%(cid)s", checked_slot(cid)}}),
+                         std::move(options), Retry::once);
 }
 
-void UrbanTerrorParser::unban(std::string_view name) const {
-    rcon_.send(fill(commands_.unban, {{"%(name)s", name}}));
-    log::info("Player unbanned", {{"name", name}});
+void UrbanTerrorParser::unban(std::string_view name, SendOptions options) const {
+    add_on_done(options, [name = std::string(name)](Delivery delivery) {
+        if (delivery != Delivery::cancelled) log::info("Player unbanned", {{"name", name}});
+    });
+    rcon_.execute(fill(commands_.unban, {{"%(name)s", name}}), std::move(options));
 }
 
-std::string UrbanTerrorParser::get_cvar(std::string_view name) const {
+std::string UrbanTerrorParser::get_cvar(std::string_view name, SendOptions options) const {
     if (is_console_command(name)) throw Error("'{}' is a command, not a server variable", name);
-    return rcon_.send(checked_variable(name)).text;
+    return rcon_.query(checked_variable(name), std::move(options)).text;
 }
 
-void UrbanTerrorParser::set_cvar(std::string_view name, std::string_view value) const {
-    rcon_.send(
-        fill(commands_.set_cvar, {{"%(name)s", checked_variable(name)}, {"%(value)s", value}}));
+void UrbanTerrorParser::set_cvar(std::string_view name, std::string_view value,
+                                 SendOptions options) const {
+    rcon_.execute(
+        fill(commands_.set_cvar, {{"%(name)s", checked_variable(name)}, {"%(value)s", value}}),
+        std::move(options), Retry::once);
 }
 
 std::vector<StatusPlayer> UrbanTerrorParser::get_status_players() const {

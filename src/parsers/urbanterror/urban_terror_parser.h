@@ -22,19 +22,23 @@ public:
 
     std::string get_map() const override;
     std::vector<std::string> get_player_list() const override;
-    void say(std::string_view message) const override;
-    void message(std::string_view cid, std::string_view message) const override;
-    void kick(std::string_view cid, std::string_view reason) const override;
-    void ban(std::string_view cid, std::string_view reason) const override;
-    void temp_ban(std::string_view cid, std::string_view reason,
-                  std::uint32_t minutes) const override;
-    void unban(std::string_view name) const override;
-    std::string get_cvar(std::string_view name) const override;
-    void set_cvar(std::string_view name, std::string_view value) const override;
+    void say(std::string_view message, SendOptions options = {}) const override;
+    void message(std::string_view cid, std::string_view message,
+                 SendOptions options = {}) const override;
+    Delivery kick(std::string_view cid, std::string_view reason,
+                  SendOptions options = {}) const override;
+    void ban(std::string_view cid, std::string_view reason,
+             SendOptions options = {}) const override;
+    Delivery temp_ban(std::string_view cid, std::string_view reason, std::uint32_t minutes,
+                      SendOptions options = {}) const override;
+    void unban(std::string_view name, SendOptions options = {}) const override;
+    std::string get_cvar(std::string_view name, SendOptions options = {}) const override;
+    void set_cvar(std::string_view name, std::string_view value,
+                  SendOptions options = {}) const override;
 
     // Empty when the server stayed silent.
     std::vector<StatusPlayer> get_status_players() const;
-    // Holds only the slot when the server stayed silent or nobody is there.
+    // Only `cid` is set when the server stayed silent or the slot is empty.
     PlayerInfo dumpuser(std::string_view cid) const;
 
 private:

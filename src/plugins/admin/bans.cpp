@@ -17,66 +17,105 @@ constexpr std::uint32_t usual_temp_ban = 60;  // minutes
 constexpr std::uint32_t usual_last_bans = 5;
 constexpr std::uint32_t most_last_bans = 10;
 
-void kick_player(Call& call, const Client& player, std::string_view reason) {
-    call.bot.kick(*player.cid, reason);
+constexpr std::string_view default_kick_reason = "Kicked by an admin";
+constexpr std::string_view default_spank_reason = "Behave yourself";
+constexpr std::string_view default_ban_reason = "Banned by an admin";
+
+Delivery kick_player(const Call& call, const BotContext& bot, const Client& player,
+                     std::string_view reason) {
+    const Delivery delivery = bot.kick(player, reason);
     call.store(PenaltyType::Kick, player, reason);
+    return delivery;
 }
 
-void spank_player(Call& call, const Client& player, std::string_view reason) {
+void announce_spank(const Call& call, const Client& player, std::string_view reason) {
     call.bot.say(fmt::format("^3{} ^7was spanked: {}", player.display_name(), reason));
-    kick_player(call, player, reason);
 }
 
-void ban_player(Call& call, const Client& player, std::string_view reason) {
-    call.bot.ban(*player.cid, reason);
-    call.store(PenaltyType::Ban, player, reason);
-}
-
-using Act = void (*)(Call&, const Client&, std::string_view reason);
-
-std::string to_one(Call& call, std::string_view usual_reason, std::string_view done, Act act) {
-    const Client player = call.one_other_target();
-    const std::string reason = call.rest_or(usual_reason);
-    act(call, player, reason);
-    return fmt::format("^7{} ^3{}^7: {}", done, player.display_name(), reason);
-}
-
-// Spares admins, of whom the caller is one.
-std::string to_everyone(Call& call, std::string_view usual_reason, std::string_view done, Act act) {
-    const std::string reason = call.rest_or(usual_reason);
-    int count = 0;
-    for (const Client& player : call.bot.clients.get_all()) {
-        if (player.level() >= level::moderator) continue;
-        act(call, player, reason);
-        ++count;
+// `verb` is used only if the server confirmed the kick.
+std::string kick_reply(Delivery delivery, std::string_view verb, const Client& player,
+                       std::string_view reason) {
+    const std::string& name = player.display_name();
+    if (delivery == Delivery::cancelled) return fmt::format("^3{} ^7has already left", name);
+    if (delivery == Delivery::unanswered) {
+        return fmt::format("^1The game server did not answer: ^3{} ^7may still be here", name);
     }
-    return fmt::format("^7{} ^2{} ^7player(s)", done, count);
+    return fmt::format("^7{} ^3{}^7: {}", verb, name, reason);
+}
+
+// `duration` is empty for a permanent ban.
+std::string ban_reply(const BanResult& result, const Client& player, std::string_view duration,
+                      std::string_view reason) {
+    if (!result.stored) {
+        return kick_reply(result.kick, "Only kicked", player, reason) +
+               "\n^1The ban could not be stored";
+    }
+    std::string reply = fmt::format("^7Banned ^3{}{}{}^7: {}", player.display_name(),
+                                    duration.empty() ? "" : " ^7for ^2", duration, reason);
+    if (result.kick == Delivery::unanswered) {
+        reply += "\n^1The game server did not answer: ^7the kick will be repeated";
+    }
+    return reply;
+}
+
+// Everyone below moderator, which also spares the caller.
+std::vector<Client> non_admins(const BotContext& bot) {
+    std::vector<Client> players = bot.clients.get_all();
+    std::erase_if(players, [](const Client& player) { return player.level() >= level::moderator; });
+    return players;
 }
 
 }  // namespace
 
 std::string kick(Call& call) {
-    return to_one(call, "Kicked by an admin", "Kicked", kick_player);
+    const Client player = call.one_other_target();
+    const std::string reason = call.rest_or(default_kick_reason);
+    const Delivery delivery = kick_player(call, call.bot.waiting(), player, reason);
+    return kick_reply(delivery, "Kicked", player, reason);
 }
 
 std::string spank(Call& call) {
-    return to_one(call, "Behave yourself", "Spanked", spank_player);
+    const Client player = call.one_other_target();
+    const std::string reason = call.rest_or(default_spank_reason);
+    announce_spank(call, player, reason);
+    const Delivery delivery = kick_player(call, call.bot.waiting(), player, reason);
+    return kick_reply(delivery, "Spanked", player, reason);
 }
 
 std::string ban(Call& call) {
-    return to_one(call, "Banned by an admin", "Banned", ban_player);
+    const Client player = call.one_other_target();
+    const std::string reason = call.rest_or(default_ban_reason);
+    return ban_reply(call.bot.waiting().ban(player, reason, call.admin_id()), player, "", reason);
 }
 
 std::string kickall(Call& call) {
-    return to_everyone(call, "Kicked by an admin", "Kicked", kick_player);
+    const std::string reason = call.rest_or(default_kick_reason);
+    const std::vector<Client> players = non_admins(call.bot);
+    for (const Client& player : players) kick_player(call, call.bot, player, reason);
+    return fmt::format("^7Kicked ^2{} ^7player(s)", players.size());
 }
 
 std::string spankall(Call& call) {
-    return to_everyone(call, "Behave yourself", "Spanked", spank_player);
+    const std::string reason = call.rest_or(default_spank_reason);
+    const std::vector<Client> players = non_admins(call.bot);
+    for (const Client& player : players) {
+        announce_spank(call, player, reason);
+        kick_player(call, call.bot, player, reason);
+    }
+    return fmt::format("^7Spanked ^2{} ^7player(s)", players.size());
 }
 
 std::string banall(Call& call) {
-    return to_everyone(call, "Banned by an admin", "Banned", ban_player);
+    const std::string reason = call.rest_or(default_ban_reason);
+    const std::vector<Client> players = non_admins(call.bot);
+    std::size_t banned = 0;
+    for (const Client& player : players) {
+        if (call.bot.ban(player, reason, call.admin_id()).stored) ++banned;
+    }
+    const std::string reply = fmt::format("^7Banned ^2{} ^7player(s)", banned);
+    if (banned == players.size()) return reply;
+    return fmt::format("{}; ^1{} only kicked^7, their bans could not be stored", reply,
+                       players.size() - banned);
 }
 
 std::string tempban(Call& call) {
@@ -89,14 +128,9 @@ std::string tempban(Call& call) {
     } else if (!next.empty() && next.front() >= '0' && next.front() <= '9') {
         throw RequestError("^3{} ^7is no duration: write 30m, 2h, 1d or 1w", next);
     }
-    const std::string reason = call.rest_or("Banned by an admin");
-    if (player.id <= 0) {
-        call.bot.kick(*player.cid, reason);
-        return fmt::format("^7Kicked ^3{}^7, who has no record to ban yet", player.display_name());
-    }
-    call.bot.temp_ban(*player.cid, reason, minutes, call.admin_id());
-    return fmt::format("^7Banned ^3{} ^7for ^2{}^7: {}", player.display_name(),
-                       duration_text(std::chrono::minutes(minutes)), reason);
+    const std::string reason = call.rest_or(default_ban_reason);
+    const BanResult result = call.bot.waiting().temp_ban(player, reason, minutes, call.admin_id());
+    return ban_reply(result, player, duration_text(std::chrono::minutes(minutes)), reason);
 }
 
 std::string unban(Call& call) {
@@ -107,10 +141,11 @@ std::string unban(Call& call) {
                   [&](const Client& player) { return !call.bot.storage.is_banned(player.id); });
     if (players.empty()) throw RequestError("^7Nobody matching ^3{} ^7is banned", wanted);
     const Client player = only_match(std::move(players), wanted);
+    if (player.id == call.admin_id()) throw RequestError("^7You cannot lift your own ban");
     call.check_may_act_on(player);
     call.bot.storage.disable_all_penalties_of_type(player.id, PenaltyType::Ban);
     call.bot.storage.disable_all_penalties_of_type(player.id, PenaltyType::TempBan);
-    call.bot.parser.unban(player.name);
+    call.bot.parser.unban(player.name, call.bot.send_options);
     return fmt::format("^7Unbanned ^3{}", player.display_name());
 }
 

@@ -66,12 +66,12 @@ std::string maps(Call& call) {
 std::string map(Call& call) {
     const std::string name = one_map(call);
     call.bot.say(fmt::format("^7Changing map to ^2{}^7...", name));
-    call.bot.write("map " + name);
+    call.bot.execute("map " + name);
     return {};
 }
 
 std::string maprotate(Call& call) {
-    call.bot.write("cyclemap");
+    call.bot.execute("cyclemap");
     return {};
 }
 

@@ -82,15 +82,17 @@ std::string mute(Call& call) {
         if (!wanted || *wanted == 0) call.refuse_usage();
         seconds = *wanted;
     }
-    call.bot.write(fmt::format("mute {} {}", *player.cid, seconds));
+    const Delivery delivery = call.bot.mute(player, seconds);
     call.store(PenaltyType::Mute, player, "Muted by an admin", seconds);
+    if (delivery == Delivery::cancelled)
+        return fmt::format("^3{} ^7has left", player.display_name());
     return fmt::format("^7Muted ^3{} ^7for ^2{}", player.display_name(),
                        duration_text(std::chrono::seconds(seconds)));
 }
 
 std::string unmute(Call& call) {
     const Client player = call.one_target();
-    call.bot.write(fmt::format("unmute {}", *player.cid));
+    call.bot.unmute(player);
     call.bot.storage.disable_all_penalties_of_type(player.id, PenaltyType::Mute);
     return fmt::format("^7Unmuted ^3{}", player.display_name());
 }

@@ -29,7 +29,7 @@ void AfkPlugin::remove_idle(const Event& event, const BotContext& bot) {
         // Who has done nothing at all yet may be new here.
         if (!last || event.time - *last <= settings().afk_threshold_secs) continue;
         if (settings().move_to_spec) {
-            bot.write("forceteam " + *player.cid + " spectator");
+            bot.execute_on(player, "forceteam " + *player.cid + " spectator");
             bot.message(*player.cid, settings().afk_message);
         } else {
             bot.kick(*player.cid, "AFK");

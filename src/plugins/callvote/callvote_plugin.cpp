@@ -42,7 +42,7 @@ void store(const BotContext& bot, const std::optional<Client>& caller, const Vot
 
 void veto(const BotContext& bot, std::int64_t slot, std::string_view why) {
     bot.message(slot_text(slot), why);
-    bot.write("veto");
+    bot.execute("veto");
 }
 
 }  // namespace

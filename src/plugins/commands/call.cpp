@@ -35,11 +35,15 @@ std::string Call::run_as(const Client& other, std::string_view line) const {
     return call.run();
 }
 
+void Call::answer_privately(std::string_view text) const {
+    for (const std::string& line : chat_lines(text)) bot.message(typed_by_, line);
+}
+
 void Call::answer(std::string_view text) const {
     for (const std::string& line : chat_lines(text)) {
         switch (channel_) {
             case Channel::Private:
-                bot.message(*typed_by_.cid, line);
+                bot.message(typed_by_, line);
                 break;
             case Channel::Public:
                 bot.say(line);

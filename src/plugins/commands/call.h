@@ -33,6 +33,8 @@ public:
     std::string run_as(const Client& other, std::string_view line) const;
     // Sends an answer right now; a command that returns needs none.
     void answer(std::string_view text) const;
+    // The same, but only to the caller whatever the command's prefix: for refusals and errors.
+    void answer_privately(std::string_view text) const;
 
     bool has_more() const { return !arguments_.empty(); }
     std::string_view peek_word() const;  // empty without one

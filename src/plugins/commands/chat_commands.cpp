@@ -47,16 +47,14 @@ void run_chat_command(const Event& event, const BotContext& bot, std::string_vie
     if (!player) return;
 
     Call call(*command, chat.substr(1 + typed.size()), bot, state, *player, *player, *channel);
-    std::string answer;
     try {
-        answer = call.run();
+        call.answer(call.run());
         log::info("Command", {{"player", player->name}, {"id", player->id}, {"command", chat}});
     } catch (const RequestError& refusal) {
-        answer = refusal.what();
+        call.answer_privately(refusal.what());
     } catch (const std::exception& error) {
-        answer = failed(*command, error);
+        call.answer_privately(failed(*command, error));
     }
-    call.answer(answer);
 }
 
 }  // namespace qv

@@ -24,12 +24,11 @@ DiscordPlugin::DiscordPlugin()
                              .description = "Relays game events to Discord via webhooks",
                              .after_plugins = {"admin"}}),
       http_({.timeout = std::chrono::seconds(5), .is_address_secret = true}) {
-    const auto relay_chat = [this](std::string_view key, std::string_view prefix) {
+    const auto relay_chat = [this](EventKey key, std::string_view prefix) {
         on({key},
            [=, this](const Event& event, const BotContext& bot) { said(prefix, event, bot); });
     };
-    const auto relay_penalty = [this](std::string_view key, std::string_view sign,
-                                      std::string_view what) {
+    const auto relay_penalty = [this](EventKey key, std::string_view sign, std::string_view what) {
         on({key}, [=, this](const Event& event, const BotContext& bot) {
             punished(sign, what, event, bot);
         });
@@ -121,7 +120,10 @@ void DiscordPlugin::send_webhook(std::string_view category, std::string_view tex
                                                    : s.events_webhook_url;
     const std::string& url = own.empty() ? s.webhook_url : own;
     if (url.empty()) return;
-    const std::string notice = record::to_json({{"content", text}, {"username", s.bot_name}});
+    // Without allowed_mentions, a player who types "@everyone" would ping the whole channel.
+    const std::string notice = record::to_json({{"allowed_mentions", {{"parse", Json::array()}}},
+                                                {"content", text},
+                                                {"username", s.bot_name}});
     const auto pause = s.rate_limit_ms;
     background_.run([=, this](const std::stop_token& stop) {
         if (milliseconds_since_attempt(url) < pause) return;

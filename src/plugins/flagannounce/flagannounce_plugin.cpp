@@ -12,10 +12,10 @@ namespace qv {
 FlagannouncePlugin::FlagannouncePlugin()
     : PluginWith("Flags",
                  {.name = "flagannounce", .description = "Announces flag events with big text"}) {
-    const auto announce = [this](std::string_view key, std::string_view what_he_did) {
-        on({key}, [what_he_did](const Event& event, const BotContext& bot) {
+    const auto announce = [this](EventKey key, std::string_view action) {
+        on({key}, [action](const Event& event, const BotContext& bot) {
             if (!event.client_id) return;
-            bot.bigtext(fmt::format("^2{} {}", player_name(bot, *event.client_id), what_he_did));
+            bot.bigtext(fmt::format("^2{} {}", player_name(bot, *event.client_id), action));
         });
     };
     announce("EVT_CLIENT_FLAG_PICKUP", "^7picked up the flag!");

@@ -50,7 +50,7 @@ void GeowelcomePlugin::look_up(const Event& event, const BotContext& bot) {
     if (!is_chosen(settings().geoip_api_url)) return;
     if (std::exchange(is_looked_up_[visit_of(*player)], true)) return;
     if (is_banned(bot, *player)) return;
-    background_.run([this, &bot, player = *player, chosen = settings()](const auto& stop) {
+    background_.run([this, bot, player = *player, chosen = settings()](const auto& stop) {
         const auto country = lookup_country(chosen.geoip_api_url, *player.ip, stop);
         const auto present = bot.clients.get_by_cid(*player.cid);
         if (!country || !present || present->serial != player.serial) return;
@@ -58,7 +58,7 @@ void GeowelcomePlugin::look_up(const Event& event, const BotContext& bot) {
         if (chosen.announce_public) {
             bot.say(text);
         } else {
-            bot.message(*player.cid, text);
+            bot.message(player, text);
         }
         log::info("GeoWelcome: announced player country",
                   {{"client", *player.cid}, {"name", player.name}, {"country", country->name}});

@@ -35,19 +35,10 @@ std::optional<std::string> running_gametype(const BotContext& bot) {
     }
 }
 
-void announce(const BotContext& bot, const MapConfig& config) {
-    if (config.startmessage.empty()) return;
-    try {
-        bot.say(config.startmessage);
-    } catch (const std::exception&) {
-        // The settings matter more than the message, and say themselves when the server is gone.
-    }
-}
-
 void send(const BotContext& bot, const std::string& map, const std::string& command) {
     const std::string shown = without_secrets(command);
     try {
-        bot.write(command);
+        bot.waiting().execute(command);
         log::info("Executed map config command", {{"map", map}, {"cmd", shown}});
     } catch (const std::exception& error) {
         log::info("Failed to execute map config command",
@@ -94,7 +85,7 @@ void apply_config(const BotContext& bot, const MapConfig& config, const std::sto
     const auto commands = build_commands(config, running_gametype(bot));
     log::info("Applying per-map configuration",
               {{"map", config.map_name}, {"commands", commands.size()}});
-    announce(bot, config);
+    if (!config.startmessage.empty()) bot.queued(Priority::normal).say(config.startmessage);
     for (const std::string& command : commands) {
         if (stop.stop_requested()) return;
         send(bot, config.map_name, command);

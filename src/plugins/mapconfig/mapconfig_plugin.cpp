@@ -42,7 +42,7 @@ void MapconfigPlugin::on_startup() {
 void MapconfigPlugin::map_changed(const Event& event, const BotContext& bot) {
     const auto* change = std::get_if<MapChange>(&event.data);
     if (!change && !event.text()) return;
-    background_.run([&bot, map = change ? change->new_map : *event.text()](const auto& stop) {
+    background_.run([bot, map = change ? change->new_map : *event.text()](const auto& stop) {
         configure(bot, map, stop);
     });
 }

@@ -24,16 +24,16 @@ void carry_out_vote(Call& call, std::string_view vote) {
     constexpr std::string_view plain[] = {"cyclemap", "reload", "restart", "shuffleteams",
                                           "swapteams"};
     if (typed.size() == 1 && std::ranges::find(plain, name) != std::end(plain)) {
-        call.bot.write(name);
+        call.bot.execute(name);
     } else if (name == "map" && is_map_name(argument)) {
-        call.bot.write(fmt::format("map {}", argument));
+        call.bot.execute(fmt::format("map {}", argument));
     } else if ((name == "nextmap" || name == "g_nextmap") && is_map_name(argument)) {
         call.bot.set_cvar("g_nextmap", argument);
     } else if ((name == "kick" || name == "clientkick") && slot_number(argument)) {
         const std::optional<Client> player = call.bot.clients.get_by_cid(argument);
         if (!player) throw RequestError("^7That player has left");
         call.check_may_act_on(*player);
-        call.bot.kick(argument, "Voted off");
+        call.bot.kick(*player, "Voted off");
         call.store(PenaltyType::Kick, *player, "Voted off");
     } else {
         throw RequestError("^7The vote is cancelled: ^3{} ^7cannot be forced", vote);
@@ -44,19 +44,19 @@ void carry_out_vote(Call& call, std::string_view vote) {
 
 std::string nuke(Call& call) {
     const Client player = call.one_target();
-    call.bot.write(fmt::format("nuke {}", *player.cid));
+    call.bot.execute_on(player, fmt::format("nuke {}", *player.cid));
     return fmt::format("^7Nuked ^3{}", player.display_name());
 }
 
 std::string slap(Call& call) {
     const Client player = call.one_target();
-    call.bot.write(fmt::format("slap {}", *player.cid));
+    call.bot.execute_on(player, fmt::format("slap {}", *player.cid));
     return fmt::format("^7Slapped ^3{}", player.display_name());
 }
 
 std::string veto(Call& call) {
     call.state.vote.reset();
-    call.bot.write("veto");
+    call.bot.execute("veto");
     return "^7Vote cancelled";
 }
 
@@ -68,7 +68,7 @@ std::string forcevote(Call& call) {
     if (!vote || std::chrono::steady_clock::now() - vote->called > vote_lasts) {
         throw RequestError("^7No vote is running");
     }
-    call.bot.write("veto");
+    call.bot.execute("veto");
     carry_out_vote(call, vote->command);
     return fmt::format("^7Passed: ^3{}", vote->command);
 }
@@ -84,7 +84,7 @@ std::string gear(Call& call) {
     const std::string_view letters = call.rest();
     const auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
     if (!std::ranges::all_of(letters, is_letter)) call.refuse_usage();
-    call.bot.write(fmt::format("g_gear {}", letters));
+    call.bot.execute(fmt::format("g_gear {}", letters));
     return fmt::format("^7Allowed gear set to ^2{}", letters);
 }
 
@@ -92,8 +92,11 @@ std::string muteall(Call& call) {
     const bool mute = !call.state.everyone_is_muted;
     for (const Client& player : call.bot.clients.get_all()) {
         if (player.level() >= level::moderator) continue;
-        call.bot.write(mute ? fmt::format("mute {} {}", *player.cid, mute_for_all)
-                            : fmt::format("unmute {}", *player.cid));
+        if (mute) {
+            call.bot.mute(player, mute_for_all);
+        } else {
+            call.bot.unmute(player);
+        }
     }
     call.state.everyone_is_muted = mute;
     return mute ? "^7Everyone below moderator is muted" : "^7Everyone may speak again";

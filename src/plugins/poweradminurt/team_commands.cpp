@@ -26,7 +26,7 @@ std::string_view side_word(Team team) {
 }
 
 void force_team(const BotContext& bot, const Client& player, std::string_view side) {
-    bot.write(fmt::format("forceteam {} {}", *player.cid, side));
+    bot.execute_on(player, fmt::format("forceteam {} {}", *player.cid, side));
 }
 
 std::string carry_out(const BotContext& bot, const std::vector<TeamMove>& moves) {
@@ -71,7 +71,7 @@ std::string force(Call& call) {
 }
 
 std::string shuffleteams(Call& call) {
-    call.bot.write("shuffleteams");
+    call.bot.execute("shuffleteams");
     return "^7Teams shuffled";
 }
 

@@ -42,7 +42,7 @@ void SchedulerPlugin::on_event(const Event& event, const BotContext& bot) {
         if (task.is_command) {
             log::info("Scheduler: executing RCON command",
                       {{"event", key}, {"command", without_secrets(task.action)}});
-            bot.write(task.action);
+            bot.execute(task.action);
         } else {
             log::info("Scheduler: saying message", {{"event", key}, {"message", task.action}});
             bot.say(task.action);

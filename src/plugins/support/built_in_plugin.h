@@ -63,11 +63,11 @@ protected:
     PluginWith(std::string label, PluginInfo info)
         : label_(std::move(label)), info_(std::move(info)) {}
 
-    void on(std::initializer_list<std::string_view> keys, const Handler& handler) {
-        for (const std::string_view key : keys) handlers_.emplace_back(key, handler);
+    void on(std::initializer_list<EventKey> keys, const Handler& handler) {
+        for (const EventKey key : keys) handlers_.emplace_back(key.text(), handler);
     }
     template <class Self>
-    void on(std::initializer_list<std::string_view> keys,
+    void on(std::initializer_list<EventKey> keys,
             void (Self::*handler)(const Event&, const BotContext&)) {
         on(keys, [self = static_cast<Self*>(this), handler](
                      const Event& event, const BotContext& bot) { (self->*handler)(event, bot); });

@@ -43,13 +43,13 @@ PenaltyType name_action(std::string_view setting) {
 void remove_for_name(const BotContext& bot, std::int64_t slot, const Pattern& found,
                      PenaltyType action, std::string_view plugin) {
     constexpr std::string_view reason = "Offensive player name";
-    const std::int64_t id = database_id(bot, slot);
+    const std::string stored_reason = fmt::format("{} (matched {})", reason, found.text());
     if (action == PenaltyType::Ban) {
-        bot.ban(slot_text(slot), reason);
+        bot.ban(slot_text(slot), reason, std::nullopt, plugin, stored_reason);
     } else {
         bot.kick(slot_text(slot), reason);
+        record_penalty(bot, action, database_id(bot, slot), stored_reason, plugin);
     }
-    record_penalty(bot, action, id, fmt::format("{} (matched {})", reason, found.text()), plugin);
 }
 
 }  // namespace qv

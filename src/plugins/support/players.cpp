@@ -21,7 +21,7 @@ std::string player_name(const BotContext& bot, std::int64_t slot) {
 }
 
 std::string name_of_leaver(const BotContext& bot, std::int64_t slot) {
-    const std::string name = bot.clients.name_of_last(slot_text(slot));
+    const std::string name = bot.clients.previous_name(slot_text(slot));
     return player_in(bot, slot) || name.empty() ? player_name(bot, slot) : name;
 }
 

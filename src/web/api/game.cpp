@@ -57,7 +57,7 @@ Response rcon_command(const Call& call) {
     if (!command) throw Failure(400, "Missing 'command' field");
 
     call.audit("rcon", "RCON: " + without_secrets(*command));
-    return json({{"response", call.bot().rcon.send(*command).text}});
+    return json({{"response", call.bot().console(*command)}});
 }
 
 Response server_say(const Call& call) {
@@ -76,8 +76,9 @@ Response get_cvar(const Call& call) {
     if (!call.is_admin() && (holds_secret(name) || !names_a_variable_only(name))) {
         throw Failure(403, "Admin access required");
     }
+    if (is_console_command(name)) throw Failure(400, "Invalid cvar name");
 
-    const std::string reply = call.bot().rcon.send(name).text;
+    const std::string reply = call.bot().get_cvar(name);
     return json({{"name", name}, {"raw", reply}, {"value", parse_cvar_response(reply)}});
 }
 
@@ -92,7 +93,7 @@ Response set_cvar(const Call& call) {
         return fmt::format("set {} \"{}\"", name, shown);
     };
     call.audit("set_cvar", command(holds_secret(name) ? hidden : value));
-    bot.rcon.send(command(value));
+    bot.set_cvar(name, value);
     return json({{"name", name}, {"ok", true}, {"value", value}});
 }
 

@@ -15,7 +15,7 @@ using testing::IsEmpty;
 // The adapter against a game server, with a short reply window.
 struct GameActions : testing::Test {
     test::GameServer server;
-    RconClient rcon{server.address(), server.password(), 50ms};
+    RconClient rcon = server.unpaced_client();
     EventRegistry events;
     UrbanTerrorParser game{rcon, events};
 };

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "model/client.h"
+
+namespace qv {
+
+// Knows who holds each slot according to the newest log lines read. The player table follows the
+// event thread and can lag behind the game, so commands aimed at a slot are checked here just
+// before they are sent. Thread-safe.
+class SlotTracker {
+public:
+    // Called by the log reader, in log order. advance() counts one event and returns its position;
+    // the others describe that event.
+    std::uint64_t advance();
+    void map_started();
+    void connected(std::int64_t slot);
+    void userinfo_logged(std::int64_t slot, std::string guid, std::optional<std::string> ip);
+    void disconnected(std::int64_t slot);
+
+    // Called by the player table: the serial of the slot's player, 0 when it is empty.
+    void set_serial(std::int64_t slot, std::uint64_t serial);
+    // The server acknowledged a kick. The player counts as gone until the log can confirm it.
+    void kicked(const Client& player);
+
+    // The position of the newest event read; 0 before the first.
+    std::uint64_t position() const;
+    // Whether a player from the table still holds his slot.
+    bool still_holds(const Client& player) const;
+
+private:
+    using Clock = std::chrono::steady_clock;
+    struct Slot {
+        std::uint64_t serial = 0;
+        std::uint64_t vacated_at = 0;    // log position at which the previous connection ended
+        std::uint64_t connected_at = 0;  // log position of the latest ClientConnect
+        bool awaits_userinfo = false;
+        std::string guid;  // from the first userinfo after that ClientConnect
+        std::optional<std::string> ip;
+        Clock::time_point kicked_until;
+    };
+
+    mutable std::mutex mutex_;
+    std::map<std::int64_t, Slot> slots_;
+    std::uint64_t position_ = 0;
+    std::uint64_t map_started_at_ = 0;
+};
+
+// Whether a GUID and an address, as logged or reported for the player's slot, belong to someone
+// else. Values that are unknown on either side do not count.
+bool is_other_player(const Client& player, const std::string& guid,
+                     const std::optional<std::string>& ip);
+
+}  // namespace qv

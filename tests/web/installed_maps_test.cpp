@@ -34,8 +34,8 @@ TEST_F(InstalledMaps, a_scan_without_a_reply_fails_and_keeps_the_stored_maps) {
     EXPECT_EQ(column(overview()["maps"], "map_name").dump(),
               R"(["ut4_abbey","ut4_casa","ut4_turnpike"])");
 
-    app_.server.hear();
-    app_.server.answer_without_text();
+    app_.server.stop_ignoring();
+    app_.server.send_empty_replies();
     EXPECT_EQ(post("maps/refresh").status, 200);
     EXPECT_EQ(overview()["last_scan_ok"], true);
 }

@@ -23,7 +23,8 @@ class WebApp {
 public:
     enum class Mode { Standalone, Master };
 
-    explicit WebApp(Mode mode = Mode::Standalone) : mode_(mode) {}
+    explicit WebApp(Mode mode = Mode::Standalone, QuorvaneConfig start_config = {})
+        : mode_(mode), config(std::move(start_config)) {}
 
     // Signed in with that role as the account "ann", whose id is 1 in an
     // empty store.

@@ -1,0 +1,183 @@
+#include <gmock/gmock.h>
+
+#include "base/file.h"
+#include "base/log.h"
+#include "storage/dsn.h"
+#include "support/mariadb.h"
+#include "web_app.h"
+
+namespace qv::web {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+constexpr std::string_view config_text = R"(
+[quorvane]
+bot_name = "bot"
+database = "mysql://qv:secret%40db@old:3306/qv"
+logfile = ""
+[server]
+public_ip = "127.0.0.1"
+port = 27960
+rcon_password = "secret-rcon"
+game_log = "/srv/games.log"
+[web]
+jwt_secret = "secret-jwt"
+admin_password = "secret-admin"
+[master]
+tls_cert = "c"
+tls_key = "k"
+ca_cert = "a"
+quick_connect_token = "secret-token"
+[[plugins]]
+name = "admin"
+)";
+
+class ConfigRoutes : public testing::Test {
+protected:
+    ConfigRoutes() { replace_file(file, config_text); }
+
+    Response post(std::string_view route, const Json& body) {
+        return app.as("admin").post(fmt::format("/api/v1/config/{}", route), body.dump());
+    }
+    Response put(std::string body) {
+        return app.as("admin").put("/api/v1/config", std::move(body));
+    }
+    static std::string outcome(const Response& response) {
+        return fmt::format("{} {}", response.status, Json::parse(response.body).value("error", ""));
+    }
+
+    WebApp app{WebApp::Mode::Standalone, QuorvaneConfig::from_text(config_text)};
+    const std::string file = app.state.config_path;
+};
+
+TEST_F(ConfigRoutes, masked_secrets_survive_a_round_trip) {
+    const std::string shown = app.as("admin").get("/api/v1/config").body;
+    EXPECT_THAT(shown, Not(testing::ContainsRegex("secret[-%]")));
+    Json config = Json::parse(shown)["config"];
+    EXPECT_EQ(config["quorvane"]["database"], "mysql://qv:********@old:3306/qv");
+    EXPECT_EQ(config["master"]["quick_connect_token"], "********");
+
+    config["quorvane"]["database"] = "mysql://qv:********@new:3306/qv";
+    ASSERT_EQ(put(config.dump()).status, 200);
+    Json expected = record::to_value(app.config);
+    expected["quorvane"]["database"] = "mysql://qv:secret%40db@new:3306/qv";
+    EXPECT_EQ(record::to_value(QuorvaneConfig::from_file(file)), expected);
+    EXPECT_EQ(app.storage->get_audit_log(9, 0).at(0).action, "config_update");
+}
+
+TEST_F(ConfigRoutes, merges_editable_tables_and_replaces_the_plugins) {
+    ASSERT_EQ(put(R"({"server": {"rcon_password": "", "game_log": null}, "master": {"port": 1},
+                      "plugins": [null, {"name": "afk", "settings":
+                          {"a": null, "b": [1, null], "c": 18446744073709551615}}]})")
+                  .status,
+              200);
+    const auto config = QuorvaneConfig::from_file(file);
+    EXPECT_EQ(config.server.rcon_password, "");
+    EXPECT_EQ(config.server.game_log, "/srv/games.log");
+    EXPECT_EQ(config.master->port, 9443);
+    ASSERT_EQ(config.plugins.size(), 1u);
+    EXPECT_EQ(config.plugins[0].settings->dump(), R"({"b":[1],"c":1.8446744073709552e+19})");
+    EXPECT_EQ(put("[1]").status, 200);
+}
+
+TEST_F(ConfigRoutes, a_failed_update_leaves_the_file_alone) {
+    EXPECT_THAT(outcome(put(R"({"server": {"port": 70000}})")),
+                StartsWith("400 Invalid configuration: "));
+    EXPECT_THAT(outcome(put(R"({"update": {"channel": "x"}})")), HasSubstr("channel 'x'"));
+    EXPECT_EQ(read_file(file), config_text);
+
+    replace_file(file, "[broken");
+    EXPECT_THAT(outcome(put("{}")), StartsWith("500 Cannot parse config: "));
+    fs::remove(file);
+    EXPECT_THAT(outcome(put("{}")), StartsWith("500 Cannot read config: "));
+    EXPECT_TRUE(app.storage->get_audit_log(9, 0).empty());
+}
+
+TEST_F(ConfigRoutes, checks_a_server_cfg_against_the_bot) {
+    const std::string path = app.folder / "server.cfg";
+    replace_file(path,
+                 "set g_log games.log\nseta g_logsync 0\nset sv_rconPassword secret-rcon\n"
+                 "set net_port 27961\nset g_gametype 4\nset d1 \"map ut4_abbey; vstr d2\"\n"
+                 "set next ut4_casa\nexec more.cfg\n");
+    const Json answer = Json::parse(post("server-cfg", {{"path", path}}).body);
+
+    std::vector<std::string> checks;
+    for (const Json& check : answer["checks"]) {
+        checks.push_back(fmt::format("{} {} {}", check.value("key", ""), check.value("status", ""),
+                                     check.value("fix_value", "-")));
+    }
+    EXPECT_THAT(checks,
+                ElementsAre("g_log ok -", "g_logsync error 1", "g_logroll ok -",
+                            "logfile warning 2", "rconPassword ok -", "sv_strictAuth warning 1",
+                            "net_port error -", "g_gametype info -"));
+    EXPECT_EQ(answer["map_rotation"].dump(), R"(["ut4_abbey; vstr d2","ut4_casa"])");
+    EXPECT_EQ(answer["commands"].dump(), R"(["exec more.cfg"])");
+    EXPECT_EQ(answer["raw"], read_file(path));
+}
+
+TEST_F(ConfigRoutes, saves_and_lists_cfg_files) {
+    const std::string path = app.folder / "b.cfg";
+    replace_file(path, "old");
+    fs::create_directory(app.folder / "zz");
+
+    EXPECT_EQ(post("server-cfg/save", {{"path", path}, {"content", "new\r\n"}}).status, 200);
+    EXPECT_EQ(read_file(path), "new\r\n");
+    EXPECT_EQ(app.storage->get_audit_log(9, 0).at(0).detail, "Updated server config: " + path);
+    EXPECT_EQ(Json::parse(post("browse", {{"path", app.folder / "zz/.."}}).body)["entries"].dump(),
+              R"([{"is_dir":true,"name":"zz","size":0},{"is_dir":false,"name":"b.cfg","size":5}])");
+    EXPECT_THAT(post("browse", Json::object()).body, HasSubstr(R"("parent":null,"path":"/")"));
+    EXPECT_EQ(Json::parse(post("check-game-log", {{"path", path}}).body)["data"]["size"], 5);
+}
+
+TEST_F(ConfigRoutes, refuses_unusable_paths) {
+    const std::string absent = app.folder / "absent.cfg";
+    const std::string disguised = file + std::string("\0.cfg", 5);
+    const std::tuple<std::string_view, std::string, std::string_view> cases[] = {
+        {"server-cfg", file, "400 Only .cfg files can be read."},
+        {"server-cfg", disguised, "400 Only .cfg files can be read."},
+        {"server-cfg", absent, "400 Cannot read file: No such file or directory (os error 2)"},
+        {"server-cfg/save", disguised, "400 Only .cfg files can be written."},
+        {"server-cfg/save", absent, "400 File does not exist."},
+        {"browse", "relative", "400 Path must be absolute."},
+        {"browse", file, "400 Path is not a directory."},
+        {"browse", absent, "400 Invalid path: No such file or directory (os error 2)"},
+    };
+    for (const auto& [route, path, expected] : cases) {
+        EXPECT_EQ(outcome(post(route, {{"path", path}, {"content", ""}})), expected) << path;
+    }
+    EXPECT_FALSE(fs::exists(absent));
+    EXPECT_EQ(read_file(file), config_text);
+}
+
+TEST_F(ConfigRoutes, migration_reports_each_failure_without_the_password) {
+    const DsnComponents target = parse_dsn(test::MariaDb::shared().new_database());
+    const auto migrate = [&](const Json& changes) {
+        Json body{{"host", target.host},
+                  {"port", *target.port},
+                  {"username", *target.user},
+                  {"password", *target.password},
+                  {"database", target.database}};
+        body.update(changes);
+        return outcome(post("migrate-to-mysql", body));
+    };
+    const log::Capture log;
+    EXPECT_THAT(migrate({{"database", "a`; DROP"}}), StartsWith("400 Invalid database name."));
+    EXPECT_THAT(migrate({{"host", "x@y"}}), StartsWith("400 Cannot connect to MySQL server: "));
+    EXPECT_THAT(migrate({{"password", "no"}}),
+                StartsWith("400 Cannot connect to MySQL server: Access denied"));
+    EXPECT_THAT(migrate({{"database", ""}}), StartsWith("500 Cannot create database '': "));
+
+    replace_file(file, "[broken");
+    EXPECT_THAT(migrate(Json::object()), StartsWith("500 The data was copied to MySQL"));
+    EXPECT_THAT(migrate(Json::object()),
+                StartsWith("500 Migration failed: Write admin_users: Duplicate"));
+    EXPECT_THAT(log.text(), Not(testing::ContainsRegex("p(@|%40)ss")));
+}
+
+}  // namespace
+}  // namespace qv::web

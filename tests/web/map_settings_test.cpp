@@ -1,0 +1,170 @@
+#include <gmock/gmock.h>
+
+#include "base/file.h"
+#include "model/maps.h"
+#include "net/http_server.h"
+#include "support/eventually.h"
+#include "web_app.h"
+
+namespace qv::web {
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+std::string outcome(const Response& response) {
+    return fmt::format("{} {}", response.status, response.body);
+}
+
+std::string last_audit(const WebApp& app) {
+    return app.storage->get_audit_log(1, 0).at(0).detail;
+}
+
+TEST(MapConfigRoutes, create_replace_and_delete) {
+    WebApp app;
+    app.as("admin");
+    const std::string all = "/api/v1/map-configs";
+    const std::string one = all + "/1";
+    EXPECT_EQ(
+        outcome(app.post(all, R"({"map_name": " ut4_casa ", "timelimit": 20, "source": "auto"})")),
+        R"(201 {"id":1})");
+    EXPECT_THAT(
+        app.get(one).body,
+        HasSubstr(R"("map_name":"ut4_casa","gametype":"","capturelimit":null,"timelimit":20)"));
+    EXPECT_EQ(outcome(app.post(all, R"({"map_name": "ut4_casa"})")),
+              R"(409 {"error":"Config for 'ut4_casa' already exists"})");
+
+    EXPECT_EQ(outcome(app.put(one, R"({"id": 9, "map_name": "ut4_casa", "g_teamdamage": 1})")),
+              R"(200 {"ok":true})");
+    const Json stored = Json::parse(app.get(all).body)["configs"].at(0);
+    EXPECT_EQ(stored["g_teamdamage"], 1);
+    EXPECT_EQ(stored["timelimit"], nullptr);
+    EXPECT_EQ(stored["source"], "user");
+
+    EXPECT_EQ(app.ask("DELETE", one).status, 200);
+    EXPECT_EQ(last_audit(app), "Deleted map config for 'ut4_casa'");
+    EXPECT_EQ(app.ask("DELETE", one).status, 404);
+    EXPECT_EQ(app.put(one, R"({"map_name": "x"})").status, 404);
+    EXPECT_EQ(app.put(one, R"({"map_name": " "})").status, 400);
+}
+
+TEST(MapConfigRoutes, refuse_unreadable_bodies) {
+    WebApp app;
+    const std::tuple<std::string, std::string, int, std::string> cases[] = {
+        {"map-configs/1", R"({"map_name": "a"} x)", 400, "JSON: trailing characters"},
+        {"map-configs/1", R"({"map_name": "a", "timelimit": 20.5})", 422, "type: timelimit: "},
+        {"map-configs/1", R"(["a", ""])", 422,
+         "invalid length 2, expected struct MapConfigBody with 25 elements"},
+        {"map-config-defaults/a", "{}", 422, "missing field `map_name`"},
+        {"server/mapcycle", R"({"maps": ["a", 5]})", 422, "type: maps[1]: invalid type"},
+        {"server/mapcycle", R"({"maps": []}])", 400, "trailing characters"},
+    };
+    for (const auto& [path, body, status, text] : cases) {
+        const Response response = app.as("admin").put("/api/v1/" + path, body);
+        EXPECT_EQ(response.status, status) << body;
+        EXPECT_THAT(response.body, HasSubstr(text));
+    }
+}
+
+TEST(MapConfigRoutes, a_default_replaces_a_user_edit_only_on_request) {
+    WebApp app;
+    app.as("admin");
+    const std::string path = "/api/v1/map-config-defaults/my_map";
+    EXPECT_EQ(app.post(path + "/propagate", "{}").status, 404);
+    ASSERT_EQ(app.put(path, R"({"map_name": "other", "g_gravity": 100})").status, 200);
+    EXPECT_THAT(app.get(path).body, StartsWith(R"({"map_name":"my_map")"));
+    app.post("/api/v1/map-configs", R"({"map_name": "my_map", "g_gravity": 800})");
+
+    EXPECT_THAT(app.post(path + "/propagate", "[]").body, HasSubstr(R"("master_updated":false)"));
+    EXPECT_EQ(app.storage->get_map_config_by_id(1)->g_gravity, 800);
+    app.post(path + "/propagate", R"({"overwrite_user_edits": true})");
+    EXPECT_EQ(app.storage->get_map_config_by_id(1)->g_gravity, 100);
+    EXPECT_EQ(app.storage->get_map_config_by_id(1)->source, "default_seed");
+    EXPECT_EQ(last_audit(app),
+              "Propagated map-config default 'my_map' (overwrite_user_edits=true, "
+              "master_updated=true, clients_sent=0, skipped=0, failed=0)");
+
+    EXPECT_EQ(app.ask("DELETE", path).status, 200);
+    EXPECT_EQ(app.get(path).status, 404);
+}
+
+class MapcycleRoutes : public testing::Test {
+protected:
+    MapcycleRoutes() { std::filesystem::create_directory(home / "q3ut4"); }
+
+    QuorvaneConfig config() const {
+        QuorvaneConfig result;
+        result.server.game_log = home / "q3ut4/games.log";
+        return result;
+    }
+
+    const std::string route = "/api/v1/server/mapcycle";
+    test::TempDir home;
+    WebApp app{WebApp::Mode::Standalone, config()};
+};
+
+TEST_F(MapcycleRoutes, use_the_file_that_the_game_server_names) {
+    app.as("admin").server.set_cvar("g_mapcycle", "ctf.txt");
+    // A reply that misses the fixture's short window falls back to the default name.
+    const auto repeat_until = [&](const auto& request, std::string_view text) {
+        return test::eventually([&] { return request().find(text) != std::string::npos; });
+    };
+    EXPECT_TRUE(repeat_until([&] { return app.get(route).body; },
+                             R"({"cycle_name":"ctf.txt","maps":[],"raw":""})"));
+    EXPECT_TRUE(repeat_until(
+        [&] { return app.put(route, R"({"maps": ["a", "b"]})").body + app.get(route).body; },
+        R"({"cycle_name":"ctf.txt","maps":["a","b"],"raw":"a\nb\n"})"));
+    EXPECT_EQ(last_audit(app), "Updated mapcycle (2 maps): a, b");
+    EXPECT_EQ(outcome(app.put(route, R"({"maps": ["a", "b c"]})")),
+              R"(400 {"error":"Invalid map name: b c"})");
+    EXPECT_EQ(read_file(home / "q3ut4/ctf.txt"), "a\nb\n");
+}
+
+TEST_F(MapcycleRoutes, never_touch_a_file_outside_the_game_directory) {
+    const std::string outside = home / "quorvane.toml";
+    replace_file(outside, "secret");
+    for (const std::string& name : {std::string("../quorvane.toml"), outside}) {
+        app.as("admin").server.set_cvar("g_mapcycle", name);
+        EXPECT_EQ(app.put(route, R"({"maps": []})").status, 200);
+        EXPECT_EQ(app.get(route).body, R"({"cycle_name":"mapcycle.txt","maps":[],"raw":"\n"})");
+        EXPECT_EQ(read_file(outside), "secret");
+    }
+}
+
+TEST_F(MapcycleRoutes, report_an_unreadable_file_and_a_missing_game_log) {
+    replace_file(home / "q3ut4/mapcycle.txt", "// caf\xE9\nut4_casa\n");
+    EXPECT_EQ(app.as("admin").get(route).status, 500);
+
+    WebApp master(WebApp::Mode::Master);
+    EXPECT_EQ(master.as("admin").get(route).status, 200);
+    EXPECT_THAT(master.put(route, R"({"maps": []})").body,
+                HasSubstr("Cannot determine server directory"));
+}
+
+TEST(MapRepoRoutes, a_refresh_fills_the_catalogue) {
+    const net::HttpServer repository(
+        {.name = "repository", .address = "127.0.0.1:0"}, [](const net::Request&) {
+            return Response::text(200, R"(<a href="a.pk3">a</a> <a href="b.pk3">b</a>)");
+        });
+    QuorvaneConfig config;
+    config.map_repo.sources = {fmt::format("http://127.0.0.1:{}", repository.port())};
+    WebApp app(WebApp::Mode::Standalone, config);
+    const auto status = [&] { return Json::parse(app.get("/api/v1/map-repo/status").body); };
+
+    EXPECT_EQ(app.as("admin").post("/api/v1/map-repo/refresh", "").status, 200);
+    ASSERT_TRUE(test::eventually([&] { return status()["entry_count"] == 2; }));
+    const std::string time = status()["last_refresh"];
+    EXPECT_THAT(time, testing::EndsWith("+00:00"));
+    EXPECT_EQ(
+        app.get("/api/v1/map-repo?q=PK3&limit=0&offset=1").body,
+        fmt::format(R"({{"entries":[{{"filename":"b.pk3","last_seen_at":"{}","mtime":null,)"
+                    R"("size":null,"source_url":"{}/b.pk3"}}],"total":2,"limit":1,"offset":1}})",
+                    time, config.map_repo.sources[0]));
+
+    config.map_repo.enabled = false;
+    WebApp disabled(WebApp::Mode::Standalone, config);
+    EXPECT_EQ(disabled.as("admin").post("/api/v1/map-repo/refresh", "").status, 400);
+}
+
+}  // namespace
+}  // namespace qv::web

@@ -55,7 +55,7 @@ export default function LivePage() {
           </button>
         ))}
       </div>
-      <div className="live" data-view={view}>
+      <div className="live" data-view={view} data-feed={live.feedState}>
         <Players state={state} hasFailed={live.state.isError} />
         <Chat feedLines={live.chat} isFeedOpen={live.feedState === 'open'} />
         {!isManaged && (

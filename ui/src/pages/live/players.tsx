@@ -26,6 +26,17 @@ export function Players({ state, hasFailed }: { state?: LiveState; hasFailed: bo
   const [selected, setSelected] = useState<LivePlayer | null>(null);
   const players = state?.players ?? [];
 
+  // Once the selected player has left, whoever takes the slot must not be affected.
+  const [hasLeft, setHasLeft] = useState(false);
+  const isPresent = players.some(
+    ({ cid, guid }) => cid === selected?.cid && guid === selected.guid,
+  );
+  if (selected && !isPresent && !hasLeft) setHasLeft(true);
+  const select = (player: LivePlayer) => {
+    setSelected(player);
+    setHasLeft(false);
+  };
+
   return (
     <Panel title="Players" className="live-players">
       <div className="roster" tabIndex={0} role="group" aria-label="Connected players">
@@ -57,7 +68,7 @@ export function Players({ state, hasFailed }: { state?: LiveState; hasFailed: bo
                 key={team}
                 team={team}
                 players={players.filter((player) => player.team === team)}
-                onSelect={isAdmin ? setSelected : undefined}
+                onSelect={isAdmin ? select : undefined}
               />
             ))}
           </table>
@@ -66,7 +77,7 @@ export function Players({ state, hasFailed }: { state?: LiveState; hasFailed: bo
       {selected && (
         <PlayerActionsDialog
           player={selected}
-          hasLeft={!players.some(({ cid, guid }) => cid === selected.cid && guid === selected.guid)}
+          hasLeft={hasLeft}
           onClose={() => setSelected(null)}
         />
       )}

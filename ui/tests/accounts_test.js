@@ -1,0 +1,139 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+
+import {
+  button,
+  checkAppearance,
+  dialog,
+  field,
+  fill,
+  link,
+  openPage,
+  row,
+  see,
+} from './support/page.js';
+import { Quorvane } from './support/quorvane.js';
+import { standaloneFixture } from './support/standalone.js';
+
+const fixture = standaloneFixture();
+
+const signIn = (username, password) =>
+  fixture.bot.api('POST', '/auth/login', { username, password });
+
+test('a user is added, promoted and deleted', async (t) => {
+  const page = await fixture.open(t, '/accounts');
+  await button(page, 'Add user').click();
+  await fill(page, { 'User name': 'dana', Password: 'first-password' });
+  await button(dialog(page), 'Add user').click();
+  await see(row(page, 'dana'), 'Viewer');
+  await checkAppearance(page, 'accounts users');
+
+  await button(page, 'Edit dana').click();
+  await field(page, 'Role').selectOption({ label: 'Administrator' });
+  await button(page, 'Save').click();
+  await see(row(page, 'dana'), 'Administrator');
+  assert.equal((await signIn('dana', 'first-password')).user.role, 'admin');
+
+  await button(page, 'Delete dana').click();
+  await button(dialog(page), 'Delete').click();
+  await row(page, 'dana').waitFor({ state: 'detached' });
+  await assert.rejects(signIn('dana', 'first-password'), /401/);
+});
+
+test('a viewer keeps a note and changes their password', async (t) => {
+  await fixture.bot.api('POST', '/users', {
+    username: 'vic',
+    password: 'old-password',
+    role: 'viewer',
+  });
+  const page = await fixture.open(t, '/accounts', { session: await signIn('vic', 'old-password') });
+  await field(page, 'Note').fill('Watch slot 4');
+  await button(page, 'Save note').click();
+  await see(page, 'Your note was saved.');
+  await page.reload();
+  assert.equal(await field(page, 'Note').inputValue(), 'Watch slot 4');
+
+  await fill(page, {
+    'Current password': 'wrong',
+    'New password': 'new-password',
+    'Repeat the new password': 'new-password',
+  });
+  await button(page, 'Change password').click();
+  await see(page.getByRole('alert'), /password/i); // and the session is still valid
+  await checkAppearance(page, 'accounts own');
+  await field(page, 'Current password').fill('old-password');
+  await button(page, 'Change password').click();
+  await see(page, 'Your password was changed.');
+  await signIn('vic', 'new-password');
+});
+
+test('no page that a viewer can reach makes a request that is refused', async (t) => {
+  await fixture.join(1, 'red', 'Rico');
+  await fixture.bot.api('POST', '/users', {
+    username: 'val',
+    password: 'password',
+    role: 'viewer',
+  });
+  const page = await fixture.open(t, '/accounts', { session: await signIn('val', 'password') });
+  const refused = [];
+  page.on('response', (response) => response.status() === 403 && refused.push(response.url()));
+
+  await link(page, 'Live').waitFor();
+  const areas = await page
+    .getByRole('navigation', { name: 'Main' })
+    .getByRole('link')
+    .allInnerTexts();
+  assert.ok(!areas.includes('Settings'));
+  const loaded = () =>
+    page.waitForFunction(() => document.querySelector('h1') && !document.querySelector('.loading'));
+  for (const area of areas) {
+    await link(page.getByRole('banner'), area).click();
+    await loaded();
+    for (const tab of await page.locator('nav.tabs a').all()) {
+      await tab.click();
+      await loaded();
+    }
+  }
+  assert.deepEqual(refused, []);
+  await link(page, 'Live').click();
+  await row(page, 'Rico').waitFor();
+  assert.equal(await button(page, 'Manage Rico').count(), 0);
+});
+
+test('without an account, the set-up creates one and reads the server.cfg', async (t) => {
+  const bot = new Quorvane();
+  t.after(() => bot.stop());
+  await bot.start();
+  // The first start creates an account. A token outlives its account, so two can delete each other.
+  const first = bot.session;
+  const { id } = await bot.api('POST', '/users', { username: 'second', password: 'password' });
+  bot.session = await bot.api('POST', '/auth/login', { username: 'second', password: 'password' });
+  await bot.api('DELETE', `/users/${first.user.id}`);
+  bot.session = first;
+  await bot.api('DELETE', `/users/${id}`);
+  mkdirSync(join(bot.directory, 'q3ut4'));
+  writeFileSync(
+    join(bot.directory, 'q3ut4/server.cfg'),
+    'set rconPassword "from-the-file"\nset net_port 27999\n',
+  );
+
+  const page = await openPage(t, fixture.browser, bot.url);
+  await fill(page, {
+    'User name': 'owner',
+    'New password': 'owner-password',
+    'Repeat the new password': 'owner-password',
+  });
+  await button(page, 'Browse').click();
+  await button(page, 'q3ut4').click();
+  await dialog(page).getByRole('button', { name: 'server.cfg' }).click();
+  await button(page, 'Read').click();
+  await row(page, 'g_logsync').waitFor();
+  await checkAppearance(page, 'set-up');
+  await button(page, 'Finish set-up').click();
+  await see(page.getByRole('banner'), 'owner');
+  await button(page, 'Restart now').waitFor();
+  assert.match(bot.configText(), /from-the-file/);
+  assert.match(bot.configText(), /27999/);
+});

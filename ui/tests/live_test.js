@@ -1,0 +1,146 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+
+import { button, checkAppearance, dialog, field, phone, row, see } from './support/page.js';
+import { Proxy } from './support/proxy.js';
+import { standaloneFixture } from './support/standalone.js';
+import { eventually } from './support/wait.js';
+
+const fixture = standaloneFixture();
+
+const chat = (page) => page.getByRole('log', { name: 'Chat' });
+const events = (page) => page.getByRole('log', { name: 'Events' });
+
+// Returns once the live feed is connected, so that the page sees every later event.
+async function openLive(t, options) {
+  const page = await fixture.open(t, '/live', options);
+  await page.locator('[data-feed=open]').waitFor();
+  return page;
+}
+
+async function openProxy(t) {
+  const proxy = new Proxy(fixture.bot.url);
+  await proxy.open();
+  t.after(() => proxy.close());
+  return proxy;
+}
+
+test('players, chat and events appear as they happen', async (t) => {
+  const { game } = fixture;
+  const page = await openLive(t);
+  await see(page, 'Nobody is on the server.');
+  game.play('join 3 red ^1Ri^4co');
+  await see(page.getByRole('rowgroup').filter({ hasText: 'Red 1' }), 'Rico');
+  await see(events(page), 'Rico joined');
+
+  game.play('say 3 <b>who</b> took my ^2vest?');
+  await see(chat(page), 'Rico: <b>who</b> took my vest?');
+  game.play('name 3 Nine');
+  await see(events(page), 'Rico is now Nine');
+  game.play('map ut4_abbey');
+  await see(page, /ut4_abbey · .*1 of 16 players/);
+
+  game.play('leave 3');
+  await see(events(page), 'Nine left');
+  await see(page, 'Nobody is on the server.');
+  assert.equal(await events(page).getByText('joined').count(), 1, 'a map change is not a join');
+});
+
+test('a kick and a ban take two taps on a phone', async (t) => {
+  await fixture.join(4, 'red', 'Camper');
+  const cheater = await fixture.join(5, 'blue', 'Cheater');
+  const page = await fixture.open(t, '/live', { viewport: phone });
+
+  await button(page, 'Manage Camper').click();
+  await checkAppearance(page, 'live player actions');
+  await button(page, 'Kick').click();
+  await fixture.game.received(/(client)?kick 4/);
+  await row(page, 'Camper').waitFor({ state: 'detached' });
+
+  await button(page, 'Manage Cheater').click();
+  await field(page, 'Reason (optional)').fill('wallhack');
+  await button(page, 'Ban for 1 day').click();
+  await see(page, 'Cheater was banned for 1 day.');
+  const { penalties } = await fixture.bot.api('GET', `/penalties?client_id=${cheater.id}`);
+  const ban = penalties.find((penalty) => penalty.penalty_type === 'TempBan');
+  assert.deepEqual([ban.reason, ban.duration], ['wallhack', 1440]);
+});
+
+test('chat, private messages, mutes and map changes reach the game', async (t) => {
+  await fixture.join(6, 'blue', 'Loud');
+  const page = await fixture.open(t, '/live');
+  await field(page, 'Message to everyone on the server').fill('good evening');
+  await page.keyboard.press('Enter');
+  await fixture.game.received(/say .*good evening/);
+  await see(chat(page), 'admin: good evening sent');
+
+  await button(page, 'Manage Loud').click();
+  await field(page, 'Private message').fill('last warning');
+  await page.keyboard.press('Enter');
+  await fixture.game.received(/tell 6 .*last warning/);
+  await button(page, 'Manage Loud').click();
+  await button(page, 'Mute').click();
+  await fixture.game.received('mute 6');
+
+  await button(page, 'Change map').click();
+  await field(dialog(page), 'Map').fill('ut4_turnpike');
+  await field(page, 'When').selectOption('next');
+  await button(dialog(page), 'Change map').click();
+  await fixture.game.received(/.*g_nextmap "?ut4_turnpike/);
+});
+
+test('an open dialog does not act on the next player in the slot', async (t) => {
+  await fixture.join(8, 'red', 'Leaver');
+  const page = await fixture.open(t, '/live');
+  await button(page, 'Manage Leaver').click();
+  fixture.game.play('leave 8');
+  await see(page, 'This player has left the server.');
+  await fixture.join(8, 'red', 'Innocent');
+  await page.getByText('Innocent').first().waitFor();
+  assert.ok(await button(page, 'Ban permanently').isDisabled());
+});
+
+test('the page recovers from a lost connection', async (t) => {
+  const proxy = await openProxy(t);
+  const page = await openLive(t, { origin: proxy.url });
+  proxy.close();
+  await see(page.getByRole('alert'), 'Quorvane does not answer');
+  await fixture.join(9, 'blue', 'Ana');
+  await proxy.open();
+  await row(page, 'Ana').waitFor();
+  await page.locator('[data-feed=open]').waitFor();
+  fixture.game.play('say 9 back again');
+  await see(chat(page), 'Ana: back again');
+  assert.equal(await page.getByRole('alert').count(), 0);
+});
+
+test('without the websocket, players and chat are polled', async (t) => {
+  const proxy = await openProxy(t);
+  proxy.blocksWebsockets = true;
+  const page = await fixture.open(t, '/live', { origin: proxy.url });
+  await see(page, 'The live feed is blocked');
+  await fixture.join(10, 'red', 'Polly');
+  await row(page, 'Polly').waitFor();
+  fixture.game.play('say 10 can you read this');
+  await see(chat(page), 'Polly: can you read this');
+});
+
+test('all game colours are legible in both themes', async (t) => {
+  await fixture.join(7, 'red', '^3Paint^5er');
+  const page = await openLive(t);
+  fixture.game.play(`say 7 ${[...'0123456789'].map((code) => `^${code}hue${code} `).join('')}`);
+  await see(chat(page), 'hue9');
+  await checkAppearance(page, 'live');
+  await page.setViewportSize(phone);
+  await button(page, 'Chat').click();
+  await checkAppearance(page, 'live chat');
+});
+
+test('a game server that does not answer is reported', async (t) => {
+  const page = await openLive(t);
+  const warning = page.getByText('The game server does not answer.');
+  fixture.game.play('silence');
+  await warning.waitFor();
+  fixture.game.play('answer');
+  await eventually(async () => (await warning.count()) === 0);
+});

@@ -1,0 +1,108 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+
+import { button, checkAppearance, dialog, field, link, row, see } from './support/page.js';
+import { standaloneFixture } from './support/standalone.js';
+import { eventually } from './support/wait.js';
+
+// Players, History and Statistics: the pages that show what the bot has recorded.
+const fixture = standaloneFixture(() => ({ plugins: [{ name: 'spamcontrol', enabled: false }] }));
+
+test('a player is found by a former name and put into the highest group', async (t) => {
+  const player = await fixture.join(1, 'red', 'Oldname');
+  await fixture.join(2, 'blue', 'Bystander');
+  fixture.game.play('name 1 Newname');
+  await eventually(
+    async () => (await fixture.bot.api('GET', `/aliases?client_id=${player.id}`)).aliases.length,
+  );
+
+  const page = await fixture.open(t, '/players');
+  await row(page, 'Bystander').waitFor();
+  await checkAppearance(page, 'players');
+  await field(page, 'Include former names').click();
+  await page.getByRole('searchbox').fill('Oldname');
+  await row(page, 'Bystander').waitFor({ state: 'detached' });
+  await page.reload();
+  await page.getByRole('table').getByRole('link').click();
+  await see(page, 'LR-300');
+
+  await button(page, 'Change group').click();
+  await field(page, 'Group').selectOption({ label: 'Super Admin (level 100)' });
+  await button(page, 'Save').click();
+  await dialog(page).waitFor({ state: 'detached' });
+  assert.equal(
+    (await fixture.bot.api('GET', `/players/${player.id}`)).client.group_name,
+    'Super Admin',
+  );
+  // The list derives the group from group_bits, which is 2^62 here.
+  await link(page.getByRole('main'), 'Players').click();
+  await row(page, 'Super Admin').waitFor();
+});
+
+test('a ban is listed, lifted and audited', async (t) => {
+  const player = await fixture.join(3, 'red', 'Griefer');
+  await fixture.bot.api('POST', '/players/3/ban', { reason: 'blocking the spawn' });
+  const page = await fixture.open(t, '/history');
+  await see(row(page, 'Griefer'), 'Permanent');
+  await checkAppearance(page, 'history bans');
+  await button(row(page, 'Griefer'), 'Lift bans').click();
+  await button(dialog(page), 'Lift bans').click();
+  await see(row(page, 'Griefer'), 'Lifted');
+  const { penalties } = await fixture.bot.api('GET', `/penalties?client_id=${player.id}&type=Ban`);
+  assert.deepEqual(
+    penalties.map((penalty) => penalty.inactive),
+    [true],
+  );
+
+  await link(page, 'Audit log').click();
+  await see(row(page, 'unban'), 'admin');
+  await checkAppearance(page, 'history audit log');
+});
+
+test('chat is paged and searched, and the address keeps both', async (t) => {
+  await fixture.join(4, 'blue', 'Talker');
+  fixture.game.play(...Array.from({ length: 55 }, (_, index) => `say 4 line ${index + 1} of many`));
+  await eventually(
+    async () => (await fixture.bot.api('GET', '/chat?query=line 55')).messages.length,
+  );
+
+  const page = await fixture.open(t, '/history/chat');
+  await see(page, 'line 55 of');
+  await checkAppearance(page, 'history chat');
+  await button(page, 'Older').click();
+  await see(page, 'line 1 of');
+  await page.reload();
+  await see(page, 'line 5 of');
+  assert.equal(await row(page, 'Talker').count(), 5);
+  await page.getByRole('searchbox').fill('line 42');
+  await see(page.getByRole('table'), 'line 42 of');
+  assert.equal(await row(page, 'Talker').count(), 1);
+});
+
+test('a vote appears in the history', async (t) => {
+  await fixture.join(5, 'blue', 'Voter');
+  fixture.game.play('vote 5 nextmap ut4_abbey');
+  await eventually(async () => (await fixture.bot.api('GET', '/votes')).votes.length);
+  const page = await fixture.open(t, '/history/votes');
+  await see(row(page, 'Voter'), 'nextmap ut4_abbey');
+  await checkAppearance(page, 'history votes');
+});
+
+test('kills appear in the statistics and on the player page', async (t) => {
+  await fixture.join(6, 'red', 'Sharpshooter');
+  await fixture.join(7, 'blue', 'Target');
+  fixture.game.play(...Array(12).fill('kill 6 7'));
+  await eventually(
+    async () => (await fixture.bot.api('GET', '/stats/leaderboard')).leaderboard[0].kills === 12,
+  );
+
+  const page = await fixture.open(t, '/statistics');
+  await row(page, 'Sharpshooter').getByRole('cell', { name: '12', exact: true }).first().waitFor();
+  for (const tab of ['Weapons', 'Maps', 'Leaderboard']) {
+    await link(page.getByRole('main'), tab).click();
+    await checkAppearance(page, `statistics ${tab}`);
+  }
+  await link(page, 'Sharpshooter').click();
+  await see(page.getByRole('region', { name: 'Statistics' }), /Kills\s*12/);
+  await checkAppearance(page, 'player');
+});

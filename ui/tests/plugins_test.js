@@ -1,0 +1,72 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+
+import { button, checkAppearance, dialog, field, link, row, see } from './support/page.js';
+import { standaloneFixture } from './support/standalone.js';
+import { eventually } from './support/wait.js';
+
+const fixture = standaloneFixture(() => ({
+  plugins: [{ name: 'censor', settings: { max_warnings: 7, undocumented: 'kept' } }],
+}));
+
+test('successive plugin changes are all saved and take effect after the offered restart', async (t) => {
+  const page = await fixture.open(t, '/plugins');
+  await checkAppearance(page, 'plugins');
+  await page.getByRole('listitem').filter({ hasText: 'spawnkill' }).getByRole('switch').click();
+  await see(page, '31 of 32 enabled');
+
+  await page.goto('/plugins/list/censor');
+  await page.getByLabel(/bad words/i).fill('darn\n\nheck');
+  await checkAppearance(page, 'plugins censor');
+  await button(page, 'Save').click();
+  await see(page, 'settings were saved');
+
+  await page.goto('/plugins/list/scheduler');
+  await button(page, 'Add to Tasks').click();
+  await field(page, 'Tasks 1: Event').fill('EVT_GAME_MAP_CHANGE');
+  await field(page, 'Tasks 1: Action type').fill('rcon');
+  await field(page, 'Tasks 1: Command or text').fill('bigtext scheduled');
+  await checkAppearance(page, 'plugins scheduler');
+  await button(page, 'Save').click();
+  await see(page, 'settings were saved');
+
+  await button(page, 'Restart now').click();
+  await Promise.all([page.waitForEvent('load'), button(dialog(page), 'Restart').click()]);
+  const { config } = await fixture.bot.api('GET', '/config');
+  const entry = (name) => config.plugins.find((plugin) => plugin.name === name);
+  assert.equal(entry('spawnkill').enabled, false);
+  assert.deepEqual(entry('censor').settings, {
+    bad_words: ['darn', 'heck'],
+    max_warnings: 7,
+    undocumented: 'kept',
+  });
+  await field(page, 'Tasks 1: Event').waitFor();
+  assert.equal(await button(page, 'Restart now').count(), 0);
+  assert.deepEqual(entry('scheduler').settings.tasks, [
+    {
+      event_trigger: 'EVT_GAME_MAP_CHANGE',
+      action_type: 'rcon',
+      action_value: 'bigtext scheduled',
+    },
+  ]);
+});
+
+test('the form of every plugin accepts its own defaults', async (t) => {
+  const { plugins } = await fixture.bot.api('GET', '/plugins/catalog');
+  const page = await fixture.open(t, '/plugins');
+  for (const { label, schema } of plugins.filter((plugin) => plugin.schema.fields.length > 0)) {
+    await link(page, `Settings of ${label}`).click();
+    for (const setting of schema.fields) await see(page.locator('form'), setting.label);
+    assert.ok(await page.locator('form').evaluate((form) => form.checkValidity()), label);
+    if (label === 'Admin') await checkAppearance(page, 'plugins admin');
+    await link(page, 'All plugins').click();
+  }
+});
+
+test('the command reference is searchable', async (t) => {
+  const page = await fixture.open(t, '/plugins/commands');
+  await checkAppearance(page, 'plugins commands');
+  await page.getByRole('searchbox').fill('tempban');
+  await eventually(async () => (await row(page, '!').count()) === 1);
+  await see(row(page, '!tempban'), 'Temporarily ban a player');
+});

@@ -1,0 +1,74 @@
+import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+
+import { button, checkAppearance, dialog, field, fill, link, row, see } from './support/page.js';
+import { standaloneFixture } from './support/standalone.js';
+
+const fixture = standaloneFixture();
+
+test('only changed settings are sent, and they are shown until the restart', async (t) => {
+  const page = await fixture.open(t, '/settings/server');
+  await button(page, 'Check').click();
+  await page.locator('.notice.tone-success').waitFor();
+  await field(page, 'Log interval (seconds)').fill('0.5');
+  const [request] = await Promise.all([
+    page.waitForRequest((each) => each.method() === 'PUT'),
+    button(page, 'Save').click(),
+  ]);
+  assert.deepEqual(request.postDataJSON(), { server: { delay: 0.5 } });
+  await see(page, 'take effect after a restart');
+  assert.match(fixture.bot.configText(), /delay = 0\.5/);
+  assert.ok(fixture.bot.configText().includes(fixture.game.password));
+
+  await page.reload();
+  assert.equal(await field(page, 'Log interval (seconds)').inputValue(), '0.5');
+  await checkAppearance(page, 'settings server');
+  for (const tab of ['General', 'Web', 'Map repository', 'Updates']) {
+    await link(page, tab).click();
+    await checkAppearance(page, `settings ${tab}`);
+  }
+});
+
+test('a server.cfg is opened, fixed and saved with its comments and line ends', async (t) => {
+  const path = join(fixture.game.directory, 'server.cfg');
+  writeFileSync(
+    path,
+    '// My server\r\nseta g_logsync "0" // buffered\r\nset g_log "games.log"\r\n',
+  );
+  const page = await fixture.open(t, '/settings/server');
+  await field(page, 'server.cfg').fill(join(fixture.game.directory, 'unknown.cfg'));
+  await button(page, 'Browse').last().click();
+  await checkAppearance(page, 'settings file browser');
+  await dialog(page).getByRole('button', { name: 'server.cfg' }).click();
+  await button(page, 'Save').click();
+  await see(page, 'The settings were saved.');
+
+  await link(page, 'server.cfg').click();
+  await checkAppearance(page, 'settings server.cfg');
+  await button(page, 'Fix g_logsync').click();
+  await button(page, 'Save').click();
+  await see(row(page, 'g_logsync'), /^OK$/);
+  assert.equal(
+    readFileSync(path, 'utf8'),
+    '// My server\r\nseta g_logsync "1" // buffered\r\nset g_log "games.log"\r\n',
+  );
+});
+
+test('a failed move to MySQL shows the reason and keeps the input', async (t) => {
+  const page = await fixture.open(t, '/settings/general');
+  await button(page, 'Move to MySQL').click();
+  await fill(dialog(page), { Host: '127.0.0.1', Port: '1', User: 'bot', Password: 'secret' });
+  await button(page, 'Copy the data').click();
+  await see(dialog(page).getByRole('alert'), /connect/i);
+  assert.equal(await field(dialog(page), 'User').inputValue(), 'bot');
+  await checkAppearance(page, 'settings move to MySQL');
+});
+
+test('a failed update check shows the reason', async (t) => {
+  const page = await fixture.open(t, '/settings/updates');
+  await see(page, (await fixture.bot.api('GET', '/version')).build_hash);
+  await button(page, 'Check for updates').click();
+  await see(page.getByRole('alert'), 'Update check failed');
+});

@@ -17,6 +17,9 @@
 namespace qv::log {
 namespace {
 
+// Longer values are truncated, so that outside input cannot fill the disk.
+constexpr std::size_t value_limit = 4096;
+
 struct Filter {
     Level level = Level::info;
     std::vector<std::pair<std::string, Level>> rooms;
@@ -103,7 +106,8 @@ void append_field(std::string& line, const Field& field) {
     line += ' ';
     line += field.name;
     line += quotes ? "=\"" : "=";
-    append_escaped(line, field.value, quotes);
+    append_escaped(line, std::string_view(field.value).substr(0, value_limit), quotes);
+    if (field.value.size() > value_limit) line += fmt::format("...[{}B]", field.value.size());
     if (quotes) line += '"';
 }
 

@@ -76,9 +76,15 @@ public:
         : service_(service), loop_(std::move(loop)), stream_(std::move(socket), tls...) {}
     ~HttpConnection() override { loop_->remove(this); }
 
-    void start(const tcp::endpoint& peer) {
+    void start(const tcp::endpoint& peer, std::unique_ptr<ConnectionLimiter::Slot> reserved) {
         loop_->add(this->shared_from_this());
         peer_ = peer;
+        slot = std::move(reserved);
+        slot->admit(peer.address().to_string(), [loop = loop_, weak = this->weak_from_this()] {
+            asio::post(loop->context, [weak] {
+                if (const auto self = weak.lock()) self->shut_down();
+            });
+        });
         if constexpr (encrypted) {
             shake_hands();
         } else {
@@ -135,8 +141,12 @@ private:
         const bool has_end =
             parser_->chunked() || !parser_->get().count(http::field::transfer_encoding);
         if (!error && !has_end) error = http::error::bad_transfer_encoding;
+        const auto header_count = std::distance(parser_->get().begin(), parser_->get().end());
+        if (!error && header_count > header_count_limit) error = http::error::header_limit;
         if (error) return on_fault(error);
         if (parser_->is_done()) return handle();
+        const auto body_size = parser_->content_length().value_or(service_.options.body_limit);
+        if (body_size > small_body) slot->set_buffered_bytes(body_size);
         this->must_end_within(service_.options.transfer);
         if (!beast::iequals(parser_->get()[http::field::expect], "100-continue")) {
             return read_body({});
@@ -174,6 +184,7 @@ private:
     void handle() {
         if (closed_) return;
         this->clear_deadline();
+        slot->set_busy();
         request_ = to_request(parser_->get());
         request_.body_too_large = unread_;
         request_.peer_address = peer_.address().to_string();
@@ -211,6 +222,7 @@ private:
         head_ = head_of(response, body_.size(), parser_->get(), last_);
         if (parser_->get().method() == http::verb::head) body_ = {};
         this->must_end_within(service_.options.transfer);
+        slot->set_waiting();
         write();
     }
 
@@ -229,7 +241,10 @@ private:
 
     void on_answered(beast::error_code error) {
         if (error) return close_socket();
-        own_body_ = {};
+        // Swapping frees the memory, which clearing would keep.
+        std::string().swap(own_body_);
+        std::string().swap(request_.body);
+        slot->set_buffered_bytes(0);
         last_ ? say_goodbye() : read_head();
     }
 
@@ -270,6 +285,8 @@ private:
     }
 
     static constexpr std::uint32_t head_limit = 16 * 1024;
+    static constexpr std::ptrdiff_t header_count_limit = 100;
+    static constexpr std::size_t small_body = 16 * 1024;  // bounded by the connection limit alone
     static constexpr std::size_t drained_at_once = 16 * 1024;
 
     Service& service_;
@@ -278,7 +295,7 @@ private:
     Stream stream_;
     tcp::endpoint peer_;
     std::string certificate_;
-    beast::flat_buffer buffer_;
+    beast::flat_buffer buffer_{2 * head_limit};  // also bounds chunk headers and trailers
     std::optional<http::request_parser<http::string_body>> parser_;
     Request request_;
     std::string head_;  // of the answer that is being written
@@ -291,7 +308,8 @@ private:
 
 }  // namespace
 
-void serve(TcpSocket socket, Service& service, const std::shared_ptr<Loop>& loop) {
+void serve(TcpSocket socket, std::unique_ptr<ConnectionLimiter::Slot> slot, Service& service,
+           const std::shared_ptr<Loop>& loop) {
     beast::error_code error;
     const tcp::endpoint peer = socket.remote_endpoint(error);
     if (error) return;  // gone again
@@ -299,9 +317,10 @@ void serve(TcpSocket socket, Service& service, const std::shared_ptr<Loop>& loop
     socket.non_blocking(true, error);
     if (service.tls) {
         std::make_shared<HttpConnection<TlsStream>>(std::move(socket), service, loop, *service.tls)
-            ->start(peer);
+            ->start(peer, std::move(slot));
     } else {
-        std::make_shared<HttpConnection<TcpSocket>>(std::move(socket), service, loop)->start(peer);
+        std::make_shared<HttpConnection<TcpSocket>>(std::move(socket), service, loop)
+            ->start(peer, std::move(slot));
     }
 }
 

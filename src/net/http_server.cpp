@@ -28,7 +28,7 @@ struct LoopThread {
         : loop(std::make_shared<Loop>()),
           guard(loop->context.get_executor()),
           sweep(loop->context) {
-        thread = start_thread(name, [loop = loop](std::stop_token) { loop->context.run(); });
+        thread = start_thread(name, [loop = loop](std::stop_token) { loop->run(); });
         run([this] { close_overdue_each_second(); });
     }
 
@@ -51,20 +51,18 @@ struct LoopThread {
         sweep.expires_after(std::chrono::seconds(1));
         sweep.async_wait([this](boost::system::error_code) {
             if (closing) return;
-            loop->close_overdue();
             close_overdue_each_second();
+            loop->close_overdue();
         });
     }
 
     // Runs the function on the loop's thread and waits for it.
     template <class Task>
     void run(Task task) {
-        std::promise<void> done;
-        asio::post(loop->context, [&] {
-            task();
-            done.set_value();
-        });
-        done.get_future().wait();
+        std::packaged_task<void()> job(std::move(task));
+        std::future<void> done = job.get_future();
+        asio::post(loop->context, [job = std::move(job)]() mutable { job(); });
+        done.get();
     }
 
     std::shared_ptr<Loop> loop;
@@ -74,12 +72,19 @@ struct LoopThread {
     std::jthread thread;
 };
 
-// Every connection takes a descriptor, and the usual soft limit allows 1024 of them.
-void allow_many_descriptors() {
+// Raises the soft descriptor limit, usually 1024, to the hard one and returns the limit in effect.
+std::size_t raise_descriptor_limit() {
     rlimit limit{};
-    if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur == limit.rlim_max) return;
-    limit.rlim_cur = limit.rlim_max;
-    setrlimit(RLIMIT_NOFILE, &limit);
+    if (getrlimit(RLIMIT_NOFILE, &limit) != 0) throw Error(system_error_text(errno));
+    const rlimit raised{limit.rlim_max, limit.rlim_max};
+    return setrlimit(RLIMIT_NOFILE, &raised) == 0 ? raised.rlim_cur : limit.rlim_cur;
+}
+
+// A master has two servers; together they leave a quarter of the descriptors to everything else.
+std::shared_ptr<ConnectionLimiter> make_limiter(const ServerOptions& options) {
+    return std::make_shared<ConnectionLimiter>(ConnectionLimiter::Limits{
+        .connections = std::min(options.connection_limit, raise_descriptor_limit() / 8 * 3),
+        .buffered_bytes = std::max(options.buffer_limit, options.body_limit)});
 }
 
 tcp protocol_of(int descriptor) {
@@ -97,9 +102,11 @@ struct HttpServer::Running {
 
     void wait_for_connections();
     void accept_waiting();
-    void pause();
+    bool accept_one(std::unique_ptr<ConnectionLimiter::Slot> slot);
+    void retry_after(std::chrono::milliseconds delay);
 
     Service service;
+    const std::shared_ptr<ConnectionLimiter> limiter = make_limiter(service.options);
     std::vector<std::unique_ptr<LoopThread>> loops;  // the first one accepts
     std::optional<tcp::acceptor> acceptor;
     std::optional<asio::steady_timer> retry;
@@ -109,7 +116,6 @@ struct HttpServer::Running {
 HttpServer::Running::Running(ServerOptions options, Handler handler)
     : service(std::move(options), std::move(handler)) {
     Descriptor socket = bind_reuse(service.options.address);
-    allow_many_descriptors();
     const unsigned threads = std::clamp(std::thread::hardware_concurrency() / 2, 1U, 4U);
     for (unsigned i = 0; i < threads; ++i) {
         loops.push_back(std::make_unique<LoopThread>(service.options.name + "-io"));
@@ -139,27 +145,39 @@ void HttpServer::Running::wait_for_connections() {
 }
 
 void HttpServer::Running::accept_waiting() {
-    while (acceptor->is_open()) {
-        const int descriptor =
-            accept4(acceptor->native_handle(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
-        if (descriptor >= 0) {
-            const auto& loop = loops[next_loop++ % loops.size()]->loop;
-            TcpSocket socket(loop->context, protocol_of(descriptor), descriptor);
-            asio::post(loop->context, [this, loop, socket = std::move(socket)]() mutable {
-                serve(std::move(socket), service, loop);
-            });
-        } else if (errno == EAGAIN) {
-            return wait_for_connections();
-        } else if (errno != ECONNABORTED && errno != EINTR) {  // those concern one connection
-            log::warn("Cannot accept connections for the moment",
-                      {{"error", system_error_text(errno)}});
-            return pause();
+    try {
+        while (acceptor->is_open()) {
+            auto slot = limiter->reserve();
+            if (!slot) return retry_after(std::chrono::milliseconds(1));
+            if (!accept_one(std::move(slot))) return wait_for_connections();
         }
+    } catch (const std::exception& error) {
+        log::warn("Cannot accept connections for the moment", {{"error", error.what()}});
+        retry_after(std::chrono::milliseconds(200));
     }
 }
 
-void HttpServer::Running::pause() {
-    retry->expires_after(std::chrono::milliseconds(200));
+// Returns false when no connection is pending.
+bool HttpServer::Running::accept_one(std::unique_ptr<ConnectionLimiter::Slot> slot) {
+    Descriptor descriptor(
+        accept4(acceptor->native_handle(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
+    if (!descriptor) {
+        if (errno == EAGAIN) return false;
+        if (errno == ECONNABORTED || errno == EINTR) return true;  // affects one connection only
+        throw Error(system_error_text(errno));
+    }
+    const auto& loop = loops[next_loop++ % loops.size()]->loop;
+    TcpSocket socket(loop->context, protocol_of(descriptor.get()), descriptor.get());
+    descriptor.release();
+    asio::post(loop->context,
+               [this, loop, socket = std::move(socket), slot = std::move(slot)]() mutable {
+                   serve(std::move(socket), std::move(slot), service, loop);
+               });
+    return true;
+}
+
+void HttpServer::Running::retry_after(std::chrono::milliseconds delay) {
+    retry->expires_after(delay);
     retry->async_wait([this](boost::system::error_code error) {
         if (!error) accept_waiting();
     });

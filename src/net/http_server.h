@@ -18,6 +18,9 @@ struct ServerOptions {
     std::string address;               // as bind_reuse() takes it; port 0 takes any free port
     std::optional<TlsFiles> tls = {};  // admits only callers with a certificate
     std::size_t body_limit = 2 * 1024 * 1024;
+    // Over either limit, the address that uses most loses its longest-waiting connection.
+    std::size_t connection_limit = 4096;  // lowered to a share of the process's descriptor limit
+    std::size_t buffer_limit = 256 * 1024 * 1024;          // of all large request bodies together
     std::size_t workers = 256;                             // handlers that run or wait at once
     std::chrono::seconds idle = std::chrono::seconds(75);  // until the next request's head is read
     std::chrono::seconds transfer = std::chrono::seconds(60);  // for a body or an answer

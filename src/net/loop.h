@@ -13,6 +13,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "base/log.h"
+#include "net/connection_limiter.h"
 #include "net/http_server.h"
 #include "net/worker_pool.h"
 
@@ -29,6 +31,9 @@ public:
     virtual ~Connection() = default;
     // On the loop's thread.
     virtual void shut_down() = 0;
+
+    // An upgraded connection passes its slot on to its websocket.
+    std::unique_ptr<ConnectionLimiter::Slot> slot;
 
     bool is_overdue() const { return Clock::now().time_since_epoch() > deadline_.load(); }
 
@@ -48,6 +53,17 @@ private:
 class Loop {
 public:
     asio::io_context context{1};
+
+    // Runs handlers until no work is left. An exception ends only the handler that threw it.
+    void run() {
+        while (!context.stopped()) {
+            try {
+                context.run();
+            } catch (const std::exception& error) {
+                log::error("Connection handler failed", {{"error", error.what()}});
+            }
+        }
+    }
 
     void add(const std::shared_ptr<Connection>& connection) {
         std::lock_guard lock(mutex_);
@@ -70,15 +86,16 @@ public:
 private:
     template <class Condition>
     void close_if(Condition condition) {
-        std::vector<std::shared_ptr<Connection>> chosen;
+        // No reference may be dropped under the mutex: a connection's destructor calls remove().
+        std::vector<std::weak_ptr<Connection>> snapshot;
         {
             std::lock_guard lock(mutex_);
-            for (const auto& [address, connection] : connections_) {
-                auto held = connection.lock();
-                if (held && condition(*held)) chosen.push_back(std::move(held));
-            }
+            for (const auto& [address, connection] : connections_) snapshot.push_back(connection);
         }
-        for (const auto& connection : chosen) connection->shut_down();
+        for (const auto& entry : snapshot) {
+            const auto connection = entry.lock();
+            if (connection && condition(*connection)) connection->shut_down();
+        }
     }
 
     std::mutex mutex_;
@@ -102,6 +119,7 @@ struct Service {
 };
 
 // Serves the connection, with TLS when the service has it. On the loop's thread.
-void serve(TcpSocket socket, Service& service, const std::shared_ptr<Loop>& loop);
+void serve(TcpSocket socket, std::unique_ptr<ConnectionLimiter::Slot> slot, Service& service,
+           const std::shared_ptr<Loop>& loop);
 
 }  // namespace qv::net

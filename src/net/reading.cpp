@@ -17,7 +17,9 @@ std::string_view checked_json_body(const Request& request) {
     if (!is_json(request.header("content-type"))) {
         throw RequestError(415, "Expected request with `Content-Type: application/json`");
     }
-    if (request.body_too_large) throw RequestError(413, "Request body is too large");
+    if (request.body_too_large) {
+        throw RequestError(413, "Failed to buffer the request body: length limit exceeded");
+    }
     return request.body;
 }
 

@@ -30,7 +30,10 @@ void start_server(const Services& services, std::stop_token stop) {
     const Router router(app);
     const std::string address = net::address_text(settings.bind_address, settings.port);
     const net::HttpServer server(
-        {.name = "web", .address = address},
+        {.name = "web",
+         .address = address,
+         .connection_limit = 1024,
+         .buffer_limit = 16 * 1024 * 1024},
         [&](const net::Request& request) { return router.answer(request); });
     log::info("Web interface started", {{"address", address}, {"port", server.port()}});
     sleep_for(std::chrono::nanoseconds::max(), stop);

@@ -29,6 +29,13 @@ void set_filter(const char* text) {
     log::start();
 }
 
+TEST(LogValues, are_truncated_when_very_long) {
+    const log::Capture capture;
+    log::warn("Refused", {{"name", std::string(100'000, 'x')}, {"next", 1}});
+    EXPECT_LT(capture.text().size(), 5000U);
+    EXPECT_TRUE(capture.text().ends_with("xx...[100000B] next=1\n"));
+}
+
 TEST(Log, ShowsMessageAndFieldsOnOneLine) {
     const log::Capture capture;
     log::info("Player kicked", {{"cid", 3}, {"name", "bob"}, {"reason", "too loud"}}, in_rcon);

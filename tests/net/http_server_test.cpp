@@ -12,6 +12,7 @@
 #include "base/error.h"
 #include "base/log.h"
 #include "base/queue.h"
+#include "base/text.h"
 #include "base/thread.h"
 #include "support/wire.h"
 
@@ -75,6 +76,10 @@ TEST(HttpServer, TakesRequestsOfEveryFormAndRefusesTheRest) {
              {"GET / HTTP/1.1\r\nX-Test: " + long_text, "431 Request Header Fields Too Large",
               false},
              {"GET /" + long_text, "431 Request Header Fields Too Large", false},
+             {"GET / HTTP/1.1\r\n" + join(std::vector<std::string>(101, "a: b\r\n"), "") + "\r\n",
+              "431 Request Header Fields Too Large", false},
+             {"POST / HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n1;" + long_text + long_text,
+              "400 Bad Request", false},
              {"GET / HTTP/9.9\r\n\r\n", "400 Bad Request", false},
              {"no request at all\r\n\r\n", "400 Bad Request", false},
              {"POST / HTTP/1.1\r\nContent-Length: -1\r\n\r\n", "400 Bad Request", false},

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <csignal>
+
 #include "model/alias.h"
 #include "model/fleet.h"
 #include "model/group.h"
@@ -38,6 +40,18 @@ TEST(MysqlStore, RepeatsATransactionThatTheServerForgot) {
     });
     EXPECT_EQ(runs, 2);
     EXPECT_EQ(found(store->get_server(id)).config_version, 1);
+}
+
+TEST(MysqlStore, times_out_on_a_frozen_server_without_retrying) {
+    test::MariaDb& server = test::MariaDb::shared();
+    const auto store = create_storage(server.new_database());
+    const auto id = store->save_server({});
+    const auto freeze = [&](GameServer&) { server.signal(SIGSTOP); };
+    // A retry would report a failed connection attempt instead.
+    EXPECT_THAT([&] { store->change_server(id, freeze); },
+                testing::ThrowsMessage<StorageError>(StartsWith("Query failed: ")));
+    server.signal(SIGCONT);
+    EXPECT_TRUE(store->get_server(id));
 }
 
 TEST(MysqlStore, KeepsWhatItWritesOnAServerThatWaitsForACommit) {

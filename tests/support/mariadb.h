@@ -34,6 +34,8 @@ public:
     void restart();
     // The same, but from now on the server lets in only who encrypts.
     void restart_encrypted();
+    // SIGSTOP freezes the server and SIGCONT resumes it.
+    void signal(int number) const { server_->signal(number); }
 
 private:
     void start(const std::vector<std::string>& options = {});

@@ -23,6 +23,7 @@ public:
     Program(const Program&) = delete;
     Program& operator=(const Program&) = delete;
 
+    pid_t pid() const { return process_; }  // 0 after wait()
     std::string output() const;
     // Waits until the text has been printed; false when it was not, in time or before the end.
     bool wait_for(std::string_view text,

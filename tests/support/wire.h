@@ -13,8 +13,8 @@ namespace qv::test {
 // The other end of a TCP server, byte by byte: for requests that no proper client would send.
 class Wire {
 public:
-    // To a port of this machine. Throws Error.
-    explicit Wire(std::uint16_t port);
+    // Connects to a local port from one of the loopback addresses. Throws Error.
+    explicit Wire(std::uint16_t port, std::string_view source_address = "127.0.0.1");
 
     // False when the server has closed the connection.
     bool send(std::string_view bytes);

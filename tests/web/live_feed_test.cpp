@@ -4,6 +4,7 @@
 
 #include <limits>
 
+#include "support/eventually.h"
 #include "web_app.h"
 
 namespace qv::web {
@@ -39,7 +40,7 @@ TEST(LiveFeed, KeepsNoBrowserThatHasGoneOrWhoseSignInHasExpired) {
     EXPECT_TRUE(kept.expired());
 
     app.events.send(app.registry.make("EVT_GAME_WARMUP", Empty{}, {}, {}));
-    while (present->heard == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    ASSERT_TRUE(test::eventually([&] { return present->heard > 0; }));
     EXPECT_FALSE(expired->open);
     EXPECT_EQ(expired->heard, 0);
 }

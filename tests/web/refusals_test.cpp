@@ -91,7 +91,9 @@ TEST(Refusals, HideFromStrangersThatABodyIsTooLarge) {
     request.headers.push_back({"Content-Type", "application/json"});
     EXPECT_EQ(app.router.answer(request).status, 401);
     request.headers.push_back({"Authorization", app.as("admin").authorization});
-    EXPECT_EQ(app.router.answer(request).status, 413);
+    const Response response = app.router.answer(request);
+    EXPECT_EQ(response.status, 413);
+    EXPECT_EQ(response.body, "Failed to buffer the request body: length limit exceeded");
 }
 
 }  // namespace

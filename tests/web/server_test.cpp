@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "net/http_client.h"
 #include "net/http_server.h"
+#include "support/eventually.h"
 #include "support/wire.h"
 #include "web_app.h"
 
@@ -34,12 +35,12 @@ protected:
                           .bot = &app.bot},
                          stop);
         });
+    }
+
+    void SetUp() override {
         const std::string_view label = "port=";
-        std::string text;
-        while (text.find(label) == std::string::npos) {
-            std::this_thread::sleep_for(10ms);
-            text = log.text();
-        }
+        ASSERT_TRUE(test::eventually([&] { return log.text().find(label) != std::string::npos; }));
+        const std::string text = log.text();
         const auto digits = std::string_view(text).substr(text.find(label) + label.size());
         port = *parse_number<std::uint16_t>(digits.substr(0, digits.find_first_of(" \n")));
     }
@@ -72,7 +73,7 @@ TEST_F(Server, LetsABrowserSignInAndAsk) {
     EXPECT_EQ(commands.size(), 80U);
     EXPECT_EQ(commands[13], Json({{"name", "kick"},
                                   {"syntax", "!kick <player> [reason]"},
-                                  {"description", commands[13]["description"]},
+                                  {"description", "Kick a player"},
                                   {"level", "Mod"},
                                   {"plugin", "admin"}}));
     EXPECT_THAT(browser.get(url("/any/page")).body, HasSubstr("<title>"));

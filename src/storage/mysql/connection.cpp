@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 
 #include "storage/mysql/statement.h"
 
@@ -24,8 +25,7 @@ constexpr const char* session =
 constexpr unsigned connection_killed = 1927;  // MariaDB's word for a closed idle connection
 constexpr unsigned idle_too_long = 4031;      // MySQL's
 
-// Gives up a server that has vanished without a word after 40 seconds. A statement may take as long
-// as it likes while the server is there.
+// Detects an unreachable server after 40 seconds, even on an idle connection or without a timeout.
 void watch(int socket) {
     const auto set = [&](int level, int option, int value) {
         ::setsockopt(socket, level, option, &value, sizeof value);
@@ -39,7 +39,7 @@ void watch(int socket) {
 
 }  // namespace
 
-MysqlConnection::MysqlConnection(const DsnComponents& dsn) {
+MysqlConnection::MysqlConnection(const DsnComponents& dsn, std::chrono::seconds io_timeout) {
     // Not safe to be called by several threads at once, which the static variable prevents.
     [[maybe_unused]] static const int started = mysql_library_init(0, nullptr, nullptr);
 
@@ -49,6 +49,11 @@ MysqlConnection::MysqlConnection(const DsnComponents& dsn) {
     const my_bool yes = 1;
     const my_bool no = 0;
     mysql_options(&connection_, MYSQL_OPT_CONNECT_TIMEOUT, &seconds);
+    if (io_timeout != no_timeout) {
+        const auto io_seconds = static_cast<unsigned>(io_timeout.count());
+        mysql_options(&connection_, MYSQL_OPT_READ_TIMEOUT, &io_seconds);
+        mysql_options(&connection_, MYSQL_OPT_WRITE_TIMEOUT, &io_seconds);
+    }
     mysql_options(&connection_, MYSQL_OPT_PROTOCOL, &tcp);
     // Encrypted where the server offers it, since some let nobody in otherwise. The library takes
     // the first option for a wish: a server that cannot encrypt is no error.
@@ -89,6 +94,8 @@ void MysqlConnection::fail(unsigned code, const char* text) {
                                                connection_killed, idle_too_long, ER_CHECKREAD};
     const bool is_lost = std::ranges::find(lost, static_cast<int>(code)) != lost.end();
     if (is_lost || code == connection_killed || code == idle_too_long) broken_ = true;
+    // Retrying after a timeout would multiply the wait.
+    if (is_lost && errno == ETIMEDOUT) throw StorageError(StorageError::Kind::QueryFailed, text);
     // A server forgets an open transaction when the connection is lost.
     if ((is_lost && in_transaction_) || std::ranges::find(not_done, code) != not_done.end()) {
         throw Interrupted(text);

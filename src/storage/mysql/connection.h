@@ -2,6 +2,7 @@
 
 #include <mysql.h>
 
+#include <chrono>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -16,7 +17,12 @@ namespace qv::sql {
 // no backslash escapes, so that it understands the same statements as SQLite.
 class MysqlConnection : public Connection {
 public:
-    explicit MysqlConnection(const DsnComponents& dsn);
+    static constexpr std::chrono::seconds no_timeout{0};
+
+    // A statement fails, and the connection becomes unusable, when one read or write takes longer
+    // than `io_timeout`.
+    explicit MysqlConnection(const DsnComponents& dsn,
+                             std::chrono::seconds io_timeout = std::chrono::seconds(10));
     ~MysqlConnection() override;
 
     bool usable() override;

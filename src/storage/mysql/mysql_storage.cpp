@@ -9,7 +9,9 @@ namespace qv {
 MysqlStorage::MysqlStorage(const DsnComponents& dsn)
     : SqlStorage([dsn] { return std::make_unique<sql::MysqlConnection>(dsn); },
                  {.connections = 10}) {
-    migrate([this] { database_.write(sql::migrate_mysql); }, "MySQL migration error: {}");
+    // Altering a large table may take minutes.
+    sql::MysqlConnection connection(dsn, sql::MysqlConnection::no_timeout);
+    migrate([&] { sql::migrate_mysql(connection); }, "MySQL migration error: {}");
     log::info("MySQL migrations complete");
 }
 

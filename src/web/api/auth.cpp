@@ -1,6 +1,4 @@
-#include <atomic>
-#include <semaphore>
-
+#include "base/fair_semaphore.h"
 #include "base/log.h"
 #include "base/password.h"
 #include "model/accounts.h"
@@ -8,6 +6,8 @@
 
 namespace qv::web {
 namespace {
+
+constexpr std::size_t logged_name_limit = 64;
 
 struct LoginBody {
     std::string username;
@@ -18,22 +18,11 @@ struct LoginBody {
               QV_FIELD(password).secret());
 };
 
-// Checking a password is slow on purpose. A few at a time leave the processors to the bot, however
-// many try; who comes when others already wait for long is turned away.
-bool matches(std::string_view password, const std::string& hash) {
-    constexpr int most_waiting = 16;
-    static std::counting_semaphore free_places(2);
-    static std::atomic<int> waiting = 0;
-
-    if (++waiting > most_waiting) {
-        --waiting;
-        throw Failure(429, "Too many people sign in at the moment, please try again");
-    }
-    free_places.acquire();
-    --waiting;
-    const struct Place {
-        ~Place() { free_places.release(); }
-    } place;
+// Hashing is slow by design. Two checks at a time leave CPU for the bot however many are requested.
+bool check_password(const Call& call, std::string_view password, const std::string& hash) {
+    static FairSemaphore checks(/*permits=*/2, /*queue_limit=*/16);
+    const FairSemaphore::Permit permit(checks, call.request.peer_address);
+    if (!permit) throw Failure(429, "Too many sign-in attempts, please try again");
     return password_matches(password, hash);
 }
 
@@ -45,9 +34,9 @@ Response login(const Call& call) {
     const auto body = call.body<LoginBody>();
     const auto user = call.app.storage.get_admin_user(body.username);
     const std::string& hash = user ? user->password_hash : call.app.dummy_password_hash;
-    if (!matches(body.password, hash) || !user) {
-        log::warn("Sign-in refused",
-                  {{"username", body.username}, {"address", call.request.peer_address}});
+    if (!check_password(call, body.password, hash) || !user) {
+        log::warn("Sign-in refused", {{"username", body.username.substr(0, logged_name_limit)},
+                                      {"address", call.request.peer_address}});
         throw Failure(401, "Invalid username or password");
     }
     return json({{"token", call.app.tokens.issue(*user)},

@@ -1,0 +1,102 @@
+#include <gmock/gmock.h>
+
+#include <future>
+#include <map>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "base/log.h"
+#include "net/connection_limiter.h"
+#include "net/loop.h"
+
+namespace qv::net {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// Connections are named by address and number: "a1" and "a2" come from one address.
+class Limiter : public testing::Test {
+protected:
+    void connect(std::initializer_list<std::string> names) {
+        for (const std::string& name : names) {
+            slots[name] = limiter->reserve();
+            slots[name]->admit(name.substr(0, 1), [this, name] { evicted.push_back(name); });
+        }
+    }
+
+    std::shared_ptr<ConnectionLimiter> limiter = std::make_shared<ConnectionLimiter>(
+        ConnectionLimiter::Limits{.connections = 4, .buffered_bytes = 100});
+    std::map<std::string, std::unique_ptr<ConnectionLimiter::Slot>> slots;
+    std::vector<std::string> evicted;
+};
+
+TEST_F(Limiter, evicts_the_oldest_waiting_connection_of_the_busiest_address) {
+    connect({"b1", "a1", "a2", "a3"});
+    slots["a1"]->set_busy();
+    EXPECT_THAT(evicted, IsEmpty());
+    connect({"c1"});
+    EXPECT_THAT(evicted, ElementsAre("a2"));
+
+    slots.erase("c1");
+    connect({"d1"});
+    EXPECT_THAT(evicted, ElementsAre("a2"));
+}
+
+TEST_F(Limiter, evicts_the_newcomer_when_all_others_are_busy) {
+    connect({"a1", "a2", "a3", "a4"});
+    for (const auto& [name, slot] : slots) slot->set_busy();
+    connect({"b1"});
+    EXPECT_THAT(evicted, ElementsAre("b1"));
+}
+
+TEST_F(Limiter, evicts_an_upload_of_the_address_that_buffers_most) {
+    connect({"b1", "a1", "a2", "a3"});
+    slots["b1"]->set_buffered_bytes(10);
+    slots["a2"]->set_buffered_bytes(45);
+    slots["a3"]->set_buffered_bytes(45);
+    EXPECT_THAT(evicted, IsEmpty());
+    slots["b1"]->set_buffered_bytes(50);
+    EXPECT_THAT(evicted, ElementsAre("a2"));
+}
+
+TEST_F(Limiter, stops_reserving_until_evicted_connections_are_closed) {
+    std::vector<std::unique_ptr<ConnectionLimiter::Slot>> open;
+    while (auto slot = limiter->reserve()) {
+        slot->admit("a", [] {});
+        open.push_back(std::move(slot));
+        ASSERT_LT(open.size(), 100U);
+    }
+    open.erase(open.begin());
+    EXPECT_TRUE(limiter->reserve());
+}
+
+TEST(Loop, continues_after_a_handler_throws) {
+    const log::Capture log;
+    Loop loop;
+    bool continued = false;
+    asio::post(loop.context, [] { throw std::runtime_error("broken"); });
+    asio::post(loop.context, [&] { continued = true; });
+    loop.run();
+    EXPECT_TRUE(continued);
+    EXPECT_THAT(log.text(), testing::HasSubstr("error=broken"));
+}
+
+// The sweep may hold the last reference to a connection, whose destructor locks the loop.
+TEST(Loop, sweeps_while_connections_are_being_destroyed) {
+    struct Idle : Connection {
+        explicit Idle(Loop& owner) : loop(owner) {}
+        ~Idle() override { loop.remove(this); }
+        void shut_down() override {}
+        Loop& loop;
+    };
+    Loop loop;
+    const std::jthread sweeper([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) loop.close_overdue();
+    });
+    for (int i = 0; i < 50'000; ++i) loop.add(std::make_shared<Idle>(loop));
+}
+
+}  // namespace
+}  // namespace qv::net

@@ -1,4 +1,4 @@
-# Writes the file that knows the version, the source revision and the time of this build.
+# Generates the source file that defines the version, the source revision and the build time.
 set(version "2.0.0")
 execute_process(COMMAND git -C ${SOURCE} rev-parse --short=8 HEAD
                 OUTPUT_VARIABLE revision OUTPUT_STRIP_TRAILING_WHITESPACE ERROR_QUIET)

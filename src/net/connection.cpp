@@ -11,11 +11,11 @@
 #include <boost/beast/websocket/ssl.hpp>
 #include <mutex>
 #include <optional>
-#include <sstream>
 #include <type_traits>
 #include <utility>
 
 #include "base/log.h"
+#include "net/http2_connection.h"
 #include "net/loop.h"
 #include "net/websocket_connection.h"
 
@@ -29,10 +29,7 @@ using Message = http::request<http::string_body>;
 Request to_request(Message& message) {
     Request request;
     request.method = message.method_string();
-    const std::string_view target = message.target();
-    const auto mark = target.find('?');
-    request.path = target.substr(0, mark);
-    if (mark != std::string_view::npos) request.query = target.substr(mark + 1);
+    request.set_target(message.target());
     for (const auto& field : message) {
         request.headers.push_back({field.name_string(), field.value()});
     }
@@ -40,11 +37,12 @@ Request to_request(Message& message) {
     return request;
 }
 
-// Everything of the answer but its body.
-std::string head_of(const Response& response, std::size_t size, const Message& request, bool last) {
-    const bool old_version = request.version() == 10;
-    std::string head = fmt::format("HTTP/1.{} {} ", old_version ? 0 : 1, response.status);
-    head += http::obsolete_reason(static_cast<http::status>(response.status));
+// The status line and headers of a response.
+std::string format_head(const Response& response, std::size_t size, const Message& request,
+                        bool is_last) {
+    const bool is_http_1_0 = request.version() == 10;
+    std::string head = fmt::format("HTTP/1.{} {} ", is_http_1_0 ? 0 : 1, response.status);
+    head += reason_phrase(response.status);
     head += "\r\n";
     const auto add = [&](std::string_view name, std::string_view value) {
         for (const std::string_view part :
@@ -54,17 +52,15 @@ std::string head_of(const Response& response, std::size_t size, const Message& r
     };
     if (!response.content_type.empty()) add("Content-Type", response.content_type);
     for (const Header& header : response.headers) add(header.name, header.value);
-    if (response.status != 204 && response.status != 304) {
-        add("Content-Length", std::to_string(size));
-    }
-    if (last) add("Connection", "close");
-    if (!last && old_version) add("Connection", "keep-alive");
+    if (response.has_content_length()) add("Content-Length", std::to_string(size));
+    if (is_last) add("Connection", "close");
+    if (!is_last && is_http_1_0) add("Connection", "keep-alive");
     return head += "\r\n";
 }
 
-// One connection from its first byte to its last: one request after the other. While a handler
-// runs, and until its answer is on its way, the connection is the worker's; otherwise all happens
-// on the loop's thread. The loop may close it at any time: that is what the lock is for.
+// An HTTP/1.1 connection, which serves one request at a time. A worker thread owns it from the
+// start of a handler until the response is being written; everything else happens on the loop's
+// thread. The mutex is needed because the loop may close the connection at any time.
 template <class Stream>
 class HttpConnection final : public Connection,
                              public std::enable_shared_from_this<HttpConnection<Stream>> {
@@ -78,15 +74,15 @@ public:
 
     void start(const tcp::endpoint& peer, std::unique_ptr<ConnectionLimiter::Slot> reserved) {
         loop_->add(this->shared_from_this());
-        peer_ = peer;
+        peer_ = {peer.address().to_string(), peer.port()};
         slot = std::move(reserved);
-        slot->admit(peer.address().to_string(), [loop = loop_, weak = this->weak_from_this()] {
+        slot->admit(peer_.address, [loop = loop_, weak = this->weak_from_this()] {
             asio::post(loop->context, [weak] {
                 if (const auto self = weak.lock()) self->shut_down();
             });
         });
         if constexpr (encrypted) {
-            shake_hands();
+            start_handshake();
         } else {
             read_head();
         }
@@ -94,7 +90,7 @@ public:
 
     void shut_down() override {
         std::lock_guard lock(mutex_);
-        close_socket();
+        if (!closed_) close_socket();
     }
 
 private:
@@ -113,46 +109,55 @@ private:
         };
     }
 
-    void shake_hands() {
-        this->must_end_within(std::chrono::seconds(10));
+    void start_handshake() {
+        this->set_deadline(std::chrono::seconds(10));
         stream_.async_handshake(asio::ssl::stream_base::server,
                                 then(&HttpConnection::on_handshake));
     }
 
     void on_handshake(beast::error_code error) {
         if (error) {
-            log::warn("TLS handshake failed", {{"peer", peer_text()}, {"error", error.message()}});
+            log::warn("TLS handshake failed", {{"peer", peer_.text()}, {"error", error.message()}});
             return close_socket();
         }
-        certificate_ = peer_fingerprint(stream_.native_handle());
+        peer_.certificate = peer_fingerprint(stream_.native_handle());
         read_head();
     }
 
     void read_head() {
         parser_.emplace();
-        parser_->header_limit(head_limit);
+        parser_->header_limit(header_size_limit);
         parser_->body_limit(service_.options.body_limit);
-        this->must_end_within(service_.options.idle);
+        this->set_deadline(service_.options.idle);
         http::async_read_header(stream_, buffer_, *parser_, then(&HttpConnection::on_head));
     }
 
     void on_head(beast::error_code error) {
-        // Nobody knows where a body in another encoding ends: its rest would pass for a request.
+        if constexpr (encrypted) {
+            // The parser rejects the preface without consuming it.
+            const std::string_view received(static_cast<const char*>(buffer_.data().data()),
+                                            buffer_.size());
+            if (error && !closed_ && received.starts_with(Http2Session::preface_line)) {
+                return hand_over<Http2Connection<Stream>>(peer_)->start(received);
+            }
+        }
+        // With an unknown transfer encoding the body has no known end, and could be parsed as a
+        // request.
         const bool has_end =
             parser_->chunked() || !parser_->get().count(http::field::transfer_encoding);
         if (!error && !has_end) error = http::error::bad_transfer_encoding;
         const auto header_count = std::distance(parser_->get().begin(), parser_->get().end());
         if (!error && header_count > header_count_limit) error = http::error::header_limit;
-        if (error) return on_fault(error);
+        if (error) return on_read_error(error);
         if (parser_->is_done()) return handle();
         const auto body_size = parser_->content_length().value_or(service_.options.body_limit);
         if (body_size > small_body) slot->set_buffered_bytes(body_size);
-        this->must_end_within(service_.options.transfer);
+        this->set_deadline(service_.options.transfer);
         if (!beast::iequals(parser_->get()[http::field::expect], "100-continue")) {
             return read_body({});
         }
-        static constexpr std::string_view go_on = "HTTP/1.1 100 Continue\r\n\r\n";
-        asio::async_write(stream_, asio::buffer(go_on), then(&HttpConnection::read_body));
+        static constexpr std::string_view continue_line = "HTTP/1.1 100 Continue\r\n\r\n";
+        asio::async_write(stream_, asio::buffer(continue_line), then(&HttpConnection::read_body));
     }
 
     void read_body(beast::error_code error) {
@@ -161,24 +166,27 @@ private:
     }
 
     void on_body(beast::error_code error) {
-        if (error) return on_fault(error);
+        if (error) return on_read_error(error);
         handle();
     }
 
-    void on_fault(beast::error_code error) {
+    void on_read_error(beast::error_code error) {
         if (error == http::error::body_limit) {
-            // The handler refuses it: whoever has no right here learns that first.
-            unread_ = true;
+            // The handler rejects it, so that authentication errors take precedence over a 413.
+            has_unread_input_ = true;
             return handle();
         }
         const bool malformed =
             error.category() == make_error_code(http::error::bad_method).category() &&
             error != http::error::end_of_stream && error != http::error::partial_message;
+        if (encrypted && (malformed || error == http::error::partial_message)) {
+            log_connection_error(peer_, error.message());
+        }
         if (!malformed) return close_socket();
-        unread_ = true;
-        answer(error == http::error::header_limit
-                   ? Response::text(431, "Request header is too large")
-                   : Response::text(400, "Malformed request: " + error.message()));
+        has_unread_input_ = true;
+        respond(error == http::error::header_limit
+                    ? Response::text(431, "Request header is too large")
+                    : Response::text(400, "Malformed request: " + error.message()));
     }
 
     void handle() {
@@ -186,47 +194,32 @@ private:
         this->clear_deadline();
         slot->set_busy();
         request_ = to_request(parser_->get());
-        request_.body_too_large = unread_;
-        request_.peer_address = peer_.address().to_string();
-        request_.peer_port = peer_.port();
-        request_.certificate = certificate_;
-        request_.stop = service_.stop.get_token();
+        request_.body_too_large = has_unread_input_;
         service_.pool->submit([self = this->shared_from_this()] {
-            Response response = self->run_handler();
+            Response response = self->service_.run_handler(self->request_, self->peer_);
             std::lock_guard lock(self->mutex_);
-            if (!self->closed_) self->answer(std::move(response));
+            if (!self->closed_) self->respond(std::move(response));
         });
     }
 
-    Response run_handler() {
-        try {
-            return service_.handler(request_);
-        } catch (const std::exception& error) {
-            log::error(
-                "Request failed",
-                {{"method", request_.method}, {"path", request_.path}, {"error", error.what()}});
-            return Response::text(500, "Internal server error");
-        }
-    }
-
-    void answer(Response response) {
+    void respond(Response response) {
         if (response.websocket && beast::websocket::is_upgrade(parser_->get())) {
             return asio::post(loop_->context,
                               [self = this->shared_from_this(),
                                opened = std::move(response.websocket)] { self->upgrade(opened); });
         }
-        if (response.websocket) response = Response::text(400, "Expected a websocket upgrade");
-        last_ = unread_ || !parser_->get().keep_alive();
-        own_body_ = std::move(response.body);
-        body_ = response.static_body.empty() ? own_body_ : response.static_body;
-        head_ = head_of(response, body_.size(), parser_->get(), last_);
+        if (response.websocket) response = not_an_upgrade();
+        close_after_response_ = has_unread_input_ || !parser_->get().keep_alive();
+        owned_body_ = std::move(response.body);
+        body_ = response.static_body.empty() ? owned_body_ : response.static_body;
+        head_ = format_head(response, body_.size(), parser_->get(), close_after_response_);
         if (parser_->get().method() == http::verb::head) body_ = {};
-        this->must_end_within(service_.options.transfer);
+        this->set_deadline(service_.options.transfer);
         slot->set_waiting();
         write();
     }
 
-    // Most answers fit into what the system takes at once; only a rest needs the loop.
+    // Most responses fit into the socket buffer; only a remainder goes through the loop.
     void write() {
         beast::buffers_suffix rest(
             std::array{asio::buffer(std::as_const(head_)), asio::buffer(body_)});
@@ -234,39 +227,47 @@ private:
             beast::error_code error;
             rest.consume(stream_.write_some(rest, error));
             if (error && error != asio::error::would_block) return close_socket();
-            if (beast::buffer_bytes(rest) == 0) return on_answered({});
+            if (beast::buffer_bytes(rest) == 0) return on_written({});
         }
-        asio::async_write(stream_, rest, then(&HttpConnection::on_answered));
+        asio::async_write(stream_, rest, then(&HttpConnection::on_written));
     }
 
-    void on_answered(beast::error_code error) {
+    void on_written(beast::error_code error) {
         if (error) return close_socket();
         // Swapping frees the memory, which clearing would keep.
-        std::string().swap(own_body_);
+        std::string().swap(owned_body_);
         std::string().swap(request_.body);
         slot->set_buffered_bytes(0);
-        last_ ? say_goodbye() : read_head();
+        close_after_response_ ? begin_close() : read_head();
     }
 
     void upgrade(const std::function<void(std::shared_ptr<WebSocket>)>& opened) {
         if (closed_) return;
-        loop_->remove(this);  // without its stream there is nothing left to close
-        std::make_shared<WebSocketConnection<Stream>>(std::move(stream_), service_, loop_)
-            ->accept(parser_->get(), opened);
+        hand_over<WebSocketConnection<Stream>>()->accept(parser_->get(), opened);
     }
 
-    // Closing with unread bytes would throw away the answer that is still on its way, so the rest
-    // is read for a moment.
-    void say_goodbye() {
-        this->must_end_within(std::chrono::seconds(3));
+    // Moves the stream and the slot to a connection of another protocol.
+    template <class Successor, class... Args>
+    std::shared_ptr<Successor> hand_over(const Args&... args) {
+        closed_ = true;
+        auto successor = std::make_shared<Successor>(std::move(stream_), args..., service_, loop_);
+        successor->slot = std::move(slot);
+        successor->slot->set_busy();
+        return successor;
+    }
+
+    // Closing with unread input would reset the connection and discard the response in flight, so
+    // input is drained briefly.
+    void begin_close() {
+        this->set_deadline(std::chrono::seconds(3));
         if constexpr (encrypted) {
-            stream_.async_shutdown(then(&HttpConnection::on_goodbye));
+            stream_.async_shutdown(then(&HttpConnection::on_tls_closed));
         } else {
-            on_goodbye({});
+            on_tls_closed({});
         }
     }
 
-    void on_goodbye(beast::error_code) {
+    void on_tls_closed(beast::error_code) {
         beast::error_code ignored;
         socket().shutdown(tcp::socket::shutdown_send, ignored);
         drain({});
@@ -275,34 +276,26 @@ private:
     void drain(beast::error_code error) {
         if (error) return close_socket();
         buffer_.clear();
-        socket().async_read_some(buffer_.prepare(drained_at_once), then(&HttpConnection::drain));
+        socket().async_read_some(buffer_.prepare(drain_size), then(&HttpConnection::drain));
     }
 
-    std::string peer_text() const {
-        std::ostringstream text;
-        text << peer_;
-        return text.str();
-    }
-
-    static constexpr std::uint32_t head_limit = 16 * 1024;
     static constexpr std::ptrdiff_t header_count_limit = 100;
     static constexpr std::size_t small_body = 16 * 1024;  // bounded by the connection limit alone
-    static constexpr std::size_t drained_at_once = 16 * 1024;
+    static constexpr std::size_t drain_size = 16 * 1024;
 
     Service& service_;
     const std::shared_ptr<Loop> loop_;
     std::mutex mutex_;
     Stream stream_;
-    tcp::endpoint peer_;
-    std::string certificate_;
-    beast::flat_buffer buffer_{2 * head_limit};  // also bounds chunk headers and trailers
+    Peer peer_;
+    beast::flat_buffer buffer_{2 * header_size_limit};  // also bounds chunk headers and trailers
     std::optional<http::request_parser<http::string_body>> parser_;
     Request request_;
-    std::string head_;  // of the answer that is being written
-    std::string own_body_;
+    std::string head_;  // of the response being written
+    std::string owned_body_;
     std::string_view body_;
-    bool last_ = false;    // the connection ends with this answer
-    bool unread_ = false;  // there is more to the request than was read
+    bool close_after_response_ = false;  // the connection closes after this response
+    bool has_unread_input_ = false;      // part of the request was not read
     bool closed_ = false;
 };
 
@@ -312,7 +305,7 @@ void serve(TcpSocket socket, std::unique_ptr<ConnectionLimiter::Slot> slot, Serv
            const std::shared_ptr<Loop>& loop) {
     beast::error_code error;
     const tcp::endpoint peer = socket.remote_endpoint(error);
-    if (error) return;  // gone again
+    if (error) return;  // already disconnected
     socket.set_option(tcp::no_delay(true), error);
     socket.non_blocking(true, error);
     if (service.tls) {

@@ -23,6 +23,12 @@ std::string_view Request::header(std::string_view name) const {
     return find_header(headers, name);
 }
 
+void Request::set_target(std::string_view target) {
+    const auto mark = target.find('?');
+    path = target.substr(0, mark);
+    query = mark == std::string_view::npos ? std::string_view() : target.substr(mark + 1);
+}
+
 Response Response::text(int status, std::string text) {
     return {status, "text/plain; charset=utf-8", std::move(text)};
 }

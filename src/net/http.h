@@ -22,24 +22,26 @@ std::string_view find_header(const std::vector<Header>& headers, std::string_vie
 // The standard reason phrase of a status code: "Not Found".
 std::string_view reason_phrase(int status);
 
-// One request as a handler sees it, read to its end.
+// A fully read request.
 struct Request {
     std::string method = {};
     std::string path = {};   // as sent, percent-encoded
     std::string query = {};  // what follows the "?", as sent
     std::vector<Header> headers = {};
     std::string body = {};
-    bool body_too_large = false;  // the body was longer than the server takes and is missing
+    bool body_too_large = false;  // the body exceeded the limit and is incomplete
 
     std::string peer_address = {};  // "192.0.2.7"
     std::uint16_t peer_port = 0;
     std::string certificate = {};  // fingerprint of the caller's certificate; empty without TLS
 
-    // Requested when the server ends: whoever waits for long must heed it.
+    // Requested when the server stops. A handler that waits must observe it.
     std::stop_token stop = {};
 
-    // The first header of that name, in any case; empty without one.
+    // The first header with that name, ignoring case; empty if there is none.
     std::string_view header(std::string_view name) const;
+    // Sets path and query from a request target such as "/a?b=c".
+    void set_target(std::string_view target);
 };
 
 // The server's end of an open websocket.
@@ -59,8 +61,8 @@ public:
     // Call only from Response::websocket. Without a receiver, incoming messages are dropped.
     virtual void set_receiver(std::unique_ptr<Receiver> receiver) = 0;
 
-    // Queues a text frame and returns at once. A peer that takes its frames too slowly is dropped.
-    // Does nothing when the connection is closed.
+    // Queues a text frame and returns at once. A peer that reads too slowly is disconnected. Does
+    // nothing when the connection is closed.
     virtual void send(std::shared_ptr<const std::string> text) = 0;
     // Queues a text frame, waiting at most that long while the queue is full. False when it stays
     // full or the connection is closed.
@@ -76,10 +78,12 @@ struct Response {
     std::string content_type;
     std::string body;
     std::vector<Header> headers = {};
-    std::string_view static_body = {};  // in place of `body`: lives as long as the process
+    std::string_view static_body = {};  // replaces `body`; must have static lifetime
 
-    // In place of an answer: the connection becomes a websocket, and this gets it once it is open.
+    // If set, the connection is upgraded to a websocket, which this receives once it is open.
     std::function<void(std::shared_ptr<WebSocket>)> websocket = {};
+
+    bool has_content_length() const { return status != 204 && status != 304; }
 
     static Response text(int status, std::string text);
 };

@@ -29,7 +29,7 @@ struct LoopThread {
           guard(loop->context.get_executor()),
           sweep(loop->context) {
         thread = start_thread(name, [loop = loop](std::stop_token) { loop->run(); });
-        run([this] { close_overdue_each_second(); });
+        run([this] { schedule_sweep(); });
     }
 
     ~LoopThread() {
@@ -47,11 +47,11 @@ struct LoopThread {
         });
     }
 
-    void close_overdue_each_second() {
+    void schedule_sweep() {
         sweep.expires_after(std::chrono::seconds(1));
         sweep.async_wait([this](boost::system::error_code) {
             if (closing) return;
-            close_overdue_each_second();
+            schedule_sweep();
             loop->close_overdue();
         });
     }
@@ -127,13 +127,13 @@ HttpServer::Running::Running(ServerOptions options, Handler handler)
     loops.front()->run([this] { wait_for_connections(); });
 }
 
-// Nothing new comes in once the connections are closed; then the handlers end, and last the loops.
+// The order matters: stop accepting, close the connections, wait for the handlers, end the loops.
 HttpServer::Running::~Running() {
     loops.front()->run([this] {
         acceptor->close();
         retry->cancel();
     });
-    for (const auto& each : loops) each->close();
+    for (const auto& loop_thread : loops) loop_thread->close();
     service.stop.request_stop();
     service.pool.reset();
 }

@@ -6,47 +6,59 @@
 #include <boost/asio/post.hpp>
 #include <boost/asio/ssl/context.hpp>
 #include <chrono>
+#include <cstddef>
+#include <cstdint>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <stop_token>
+#include <string>
+#include <string_view>
 #include <unordered_map>
 #include <vector>
 
-#include "base/log.h"
 #include "net/connection_limiter.h"
 #include "net/http_server.h"
 #include "net/worker_pool.h"
 
-// The inside of the HTTP server; only its own sources include this.
+// Internals of the HTTP server; not for use outside this module.
 namespace qv::net {
 
 namespace asio = boost::asio;
 using tcp = asio::ip::tcp;
 using TcpSocket = asio::basic_stream_socket<tcp, asio::io_context::executor_type>;
 
-// What its loop closes when it takes too long or when the server ends.
+constexpr std::uint32_t header_size_limit = 16 * 1024;  // of all headers of a request
+
+// The client at the other end of a connection.
+struct Peer {
+    std::string address;
+    std::uint16_t port = 0;
+    std::string certificate = {};  // its fingerprint; empty without TLS
+
+    std::string text() const;  // "192.0.2.7:51234"
+};
+
+// A connection of any protocol. Its loop closes it at its deadline or when the server stops.
 class Connection {
 public:
     virtual ~Connection() = default;
-    // On the loop's thread.
+    // Call on the loop's thread.
     virtual void shut_down() = 0;
 
-    // An upgraded connection passes its slot on to its websocket.
-    std::unique_ptr<ConnectionLimiter::Slot> slot;
+    bool is_overdue() const { return Clock::now() > deadline_.load(); }
 
-    bool is_overdue() const { return Clock::now().time_since_epoch() > deadline_.load(); }
+    // A connection that switches protocols passes its slot on to its successor.
+    std::unique_ptr<ConnectionLimiter::Slot> slot;
 
 protected:
     using Clock = std::chrono::steady_clock;
 
-    void must_end_within(std::chrono::seconds time) {
-        deadline_ = Clock::now().time_since_epoch() + time;
-    }
-    void clear_deadline() { deadline_ = Clock::duration::max(); }
+    void set_deadline(std::chrono::seconds timeout) { deadline_ = Clock::now() + timeout; }
+    void clear_deadline() { deadline_ = Clock::time_point::max(); }
 
 private:
-    std::atomic<Clock::duration> deadline_ = Clock::duration::max();
+    std::atomic<Clock::time_point> deadline_ = Clock::time_point::max();
 };
 
 // The connections that one I/O thread serves. A connection keeps its loop alive.
@@ -55,61 +67,29 @@ public:
     asio::io_context context{1};
 
     // Runs handlers until no work is left. An exception ends only the handler that threw it.
-    void run() {
-        while (!context.stopped()) {
-            try {
-                context.run();
-            } catch (const std::exception& error) {
-                log::error("Connection handler failed", {{"error", error.what()}});
-            }
-        }
-    }
+    void run();
 
-    void add(const std::shared_ptr<Connection>& connection) {
-        std::lock_guard lock(mutex_);
-        connections_.emplace(connection.get(), connection);
-    }
+    void add(const std::shared_ptr<Connection>& connection);
+    void remove(Connection* connection);
 
-    void remove(Connection* connection) {
-        std::lock_guard lock(mutex_);
-        connections_.erase(connection);
-    }
-
-    // On the loop's thread.
-    void close_overdue() {
-        close_if([](const Connection& connection) { return connection.is_overdue(); });
-    }
-    void close_all() {
-        close_if([](const Connection&) { return true; });
-    }
+    // Call these on the loop's thread.
+    void close_overdue();
+    void close_all();
 
 private:
-    template <class Condition>
-    void close_if(Condition condition) {
-        // No reference may be dropped under the mutex: a connection's destructor calls remove().
-        std::vector<std::weak_ptr<Connection>> snapshot;
-        {
-            std::lock_guard lock(mutex_);
-            for (const auto& [address, connection] : connections_) snapshot.push_back(connection);
-        }
-        for (const auto& entry : snapshot) {
-            const auto connection = entry.lock();
-            if (connection && condition(*connection)) connection->shut_down();
-        }
-    }
+    std::vector<std::shared_ptr<Connection>> live_connections();
 
     std::mutex mutex_;
     std::unordered_map<Connection*, std::weak_ptr<Connection>> connections_;
 };
 
-// What all connections of a server share. It outlives their reading and writing, not them.
+// The state shared by all connections of a server. It outlives their I/O and their handlers, but a
+// closed websocket may outlive it.
 struct Service {
-    Service(ServerOptions chosen, HttpServer::Handler answer)
-        : options(std::move(chosen)),
-          handler(std::move(answer)),
-          pool(std::make_unique<WorkerPool>(options.name, options.workers)) {
-        if (options.tls) tls.emplace(server_tls_context(*options.tls).release());
-    }
+    Service(ServerOptions server_options, HttpServer::Handler request_handler);
+
+    // Completes the request with the peer's details. An exception is logged and becomes a 500.
+    Response run_handler(Request& request, const Peer& peer) const;
 
     const ServerOptions options;
     const HttpServer::Handler handler;
@@ -118,7 +98,13 @@ struct Service {
     std::unique_ptr<WorkerPool> pool;
 };
 
-// Serves the connection, with TLS when the service has it. On the loop's thread.
+// The response when a handler opens a websocket for a request that is not an upgrade.
+Response not_an_upgrade();
+
+// Only for peers with a certificate: anonymous clients could flood the log.
+void log_connection_error(const Peer& peer, std::string_view error);
+
+// Serves the connection, with TLS if the service has it. Call on the loop's thread.
 void serve(TcpSocket socket, std::unique_ptr<ConnectionLimiter::Slot> slot, Service& service,
            const std::shared_ptr<Loop>& loop);
 

@@ -9,14 +9,13 @@
 
 namespace qv::net {
 
-// The request's body once it is known to be JSON of a size that the server takes; else throws
-// RequestError.
+// The request's body. Throws RequestError unless it is declared as JSON and within the size limit.
 std::string_view checked_json_body(const Request& request);
 
-// The answer to a body that did not read.
+// The error response for a body that could not be parsed.
 RequestError body_error(const record::ReadError& error);
 
-// The body as a record, or as Json for one that is looked into by key. Throws RequestError.
+// Parses the body into a record or into Json. Throws RequestError.
 template <class T>
 T read_body(const Request& request) {
     const std::string_view text = checked_json_body(request);

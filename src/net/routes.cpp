@@ -12,10 +12,12 @@ bool is_parameter(std::string_view segment) {
     return segment.starts_with(':');
 }
 
-bool fits(const std::vector<std::string_view>& pattern, const std::vector<std::string_view>& path) {
-    return std::ranges::equal(pattern, path, [](std::string_view expected, std::string_view given) {
-        return is_parameter(expected) ? !given.empty() : expected == given;
-    });
+bool matches(const std::vector<std::string_view>& pattern,
+             const std::vector<std::string_view>& path) {
+    return std::ranges::equal(
+        pattern, path, [](std::string_view expected, std::string_view actual) {
+            return is_parameter(expected) ? !actual.empty() : expected == actual;
+        });
 }
 
 }  // namespace
@@ -25,23 +27,24 @@ std::string PathValues::text(std::string_view name) const {
         std::ranges::find(values_, name, [](const auto& each) { return each.first; });
     if (value == values_.end()) throw Error("the route has no parameter {}", name);
     std::string decoded = percent_decode(value->second);
-    if (!is_utf8(decoded)) throw RequestError(400, "Invalid URL: `{}` is no UTF-8 text", name);
+    if (!is_utf8(decoded)) throw RequestError(400, "Invalid URL: `{}` is not valid UTF-8", name);
     return decoded;
 }
 
 std::int64_t PathValues::integer(std::string_view name) const {
     const std::string digits = text(name);
     const auto number = parse_number<std::int64_t>(digits);
-    if (!number) throw RequestError(400, "Invalid URL: `{}` is no whole number: {}", name, digits);
+    if (!number) throw RequestError(400, "Invalid URL: `{}` is not an integer: {}", name, digits);
     return *number;
 }
 
 void Routes::add(std::string_view method, std::string_view pattern) {
     Route route{method, split(pattern, '/'), routes_.size()};
     const auto parameters = [](const Route& each) {
-        std::vector<bool> taken;
-        for (const std::string_view segment : each.segments) taken.push_back(is_parameter(segment));
-        return taken;
+        std::vector<bool> is_parameter_at;
+        for (const std::string_view segment : each.segments)
+            is_parameter_at.push_back(is_parameter(segment));
+        return is_parameter_at;
     };
     routes_.insert(std::ranges::upper_bound(routes_, parameters(route), {}, parameters),
                    std::move(route));
@@ -51,7 +54,7 @@ Routes::Match Routes::find(std::string_view method, std::string_view path) const
     const std::vector<std::string_view> segments = split(path, '/');
     Match match;
     for (const Route& route : routes_) {
-        if (!fits(route.segments, segments)) continue;
+        if (!matches(route.segments, segments)) continue;
         if (route.method == method) {
             match.route = route.number;
             match.allowed_methods.clear();

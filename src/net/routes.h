@@ -11,7 +11,7 @@
 
 namespace qv::net {
 
-// A request that cannot be taken as it is. Its message is the answer, as plain text.
+// An invalid request. The message becomes the plain-text response.
 class RequestError : public Error {
 public:
     template <class... Args>
@@ -21,14 +21,14 @@ public:
     int status;
 };
 
-// What a path holds in place of a pattern's parameters.
+// The values of a route's path parameters.
 class PathValues {
 public:
     void add(std::string_view name, std::string_view encoded) {
         values_.push_back({name, encoded});
     }
 
-    // Throw RequestError 400 "Invalid URL: …" when the value is no text or no number.
+    // These throw RequestError 400 "Invalid URL: …" when the value is not UTF-8 or not an integer.
     std::string text(std::string_view name) const;
     std::int64_t integer(std::string_view name) const;
 
@@ -36,19 +36,19 @@ private:
     std::vector<std::pair<std::string_view, std::string_view>> values_;
 };
 
-// Finds the route of a request. A pattern such as "/players/:id/notes" takes any one segment for
-// ":id"; where several patterns fit, a fixed segment wins over a parameter.
+// Finds the route of a request. In a pattern such as "/players/:id/notes", ":id" matches any one
+// segment. If several patterns match, a literal segment wins over a parameter.
 class Routes {
 public:
     static constexpr std::size_t none = static_cast<std::size_t>(-1);
 
     struct Match {
-        std::size_t route = none;     // as counted by add(), from 0
+        std::size_t route = none;     // index in the order of add() calls
         PathValues values;            // point into the path
-        std::string allowed_methods;  // "GET, PUT" when only the method does not fit
+        std::string allowed_methods;  // "GET, PUT" when only the method does not match
     };
 
-    // The texts must outlive the table.
+    // The strings must outlive this object.
     void add(std::string_view method, std::string_view pattern);
     Match find(std::string_view method, std::string_view path) const;
 
@@ -58,7 +58,7 @@ private:
         std::vector<std::string_view> segments;
         std::size_t number;
     };
-    std::vector<Route> routes_;  // the most particular ones first
+    std::vector<Route> routes_;  // the most specific first
 };
 
 }  // namespace qv::net

@@ -26,7 +26,7 @@ Key load_key(const std::filesystem::path& path) {
     return key;
 }
 
-// Presents the own certificate and requires one from the peer that a CA of the files has issued.
+// Presents our certificate and requires one from the peer, issued by one of the authorities.
 TlsContext mutual_tls_context(const SSL_METHOD* method, const TlsFiles& files) {
     const std::vector<Certificate> chain = load_certificates(files.certificate);
     const Key key = load_key(files.key);

@@ -8,15 +8,14 @@
 
 namespace qv::net {
 
-// PEM files: the own certificate with its chain, its key, and the authorities whose certificates
-// are accepted from the other side.
+// PEM files: our certificate with its chain, its key, and the authorities that we trust.
 struct TlsFiles {
     std::filesystem::path certificate;
     std::filesystem::path key;
     std::filesystem::path ca_certificate;
 };
 
-// Gives an object of the library back with the library's own function.
+// A unique_ptr deleter that calls an OpenSSL free function.
 template <auto Free>
 struct Deleter {
     template <class T>
@@ -26,13 +25,12 @@ struct Deleter {
 };
 using TlsContext = std::unique_ptr<SSL_CTX, Deleter<SSL_CTX_free>>;
 
-// For a server that admits only callers with a certificate from one of the authorities. Throws
-// Error.
+// For a server that requires a client certificate from one of the authorities. Throws Error.
 TlsContext server_tls_context(const TlsFiles& files);
 // For a client that trusts only those authorities. It does not check the host name. Throws Error.
 TlsContext client_tls_context(const TlsFiles& files);
 
-// The fingerprint of the other side's certificate, after the handshake.
+// The fingerprint of the peer's certificate. Call after the handshake.
 std::string peer_fingerprint(const SSL* connection);
 
 }  // namespace qv::net

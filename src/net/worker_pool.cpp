@@ -10,18 +10,18 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// A task that runs for longer counts as waiting.
-constexpr auto quick_task = 1ms;
-constexpr auto idle_life = 20s;
+// A task that runs longer than this counts as blocked.
+constexpr auto blocked_after = 1ms;
+constexpr auto idle_timeout = 20s;
 
 }  // namespace
 
 WorkerPool::WorkerPool(std::string name, std::size_t limit)
     : name_(std::move(name)),
       limit_(limit),
-      quick_limit_(std::clamp(std::thread::hardware_concurrency() / 2, 2U, 8U)),
-      watcher_(
-          start_thread(name_ + "-pool", [this](const std::stop_token& stop) { watch(stop); })) {}
+      active_limit_(std::clamp(std::thread::hardware_concurrency() / 2, 2U, 8U)),
+      monitor_thread_(
+          start_thread(name_ + "-pool", [this](const std::stop_token& stop) { monitor(stop); })) {}
 
 WorkerPool::~WorkerPool() {
     std::unique_lock lock(mutex_);
@@ -31,24 +31,24 @@ WorkerPool::~WorkerPool() {
 }
 
 void WorkerPool::submit(Task task) {
-    std::list<Worker> ended;  // joined after the lock is given back
+    std::list<Worker> ended;  // joined after the lock is released
     std::lock_guard lock(mutex_);
     ended.swap(finished_);
     tasks_.push_back(std::move(task));
-    if (quick_ < quick_limit_) {
-        call_worker();
-    } else if (!watched_) {
-        watched_ = true;
-        watch_began_.notify_one();
+    if (active_count_ < active_limit_) {
+        activate_worker();
+    } else if (!monitoring_) {
+        monitoring_ = true;
+        monitoring_started_.notify_one();
     }
 }
 
-// Has one more worker take tasks; false when there is none left. With the lock held.
-bool WorkerPool::call_worker() {
+// Activates one more worker; false if none is available. Requires the lock.
+bool WorkerPool::activate_worker() {
     if (!idle_.empty()) {
         Worker& worker = *idle_.back();
         idle_.pop_back();
-        worker.state = State::quick;
+        worker.state = State::active;
         worker.since = std::chrono::steady_clock::now();
         worker.wake.notify_one();
     } else if (workers_.size() < limit_) {
@@ -56,7 +56,7 @@ bool WorkerPool::call_worker() {
         worker.since = std::chrono::steady_clock::now();
         try {
             worker.thread = start_thread(name_, [this, &worker](std::stop_token) { work(worker); });
-        } catch (const std::exception&) {  // the system has no thread left
+        } catch (const std::exception&) {  // thread creation failed
             workers_.pop_back();
             if (workers_.empty()) throw;
             return false;
@@ -64,13 +64,13 @@ bool WorkerPool::call_worker() {
     } else {
         return false;
     }
-    ++quick_;
+    ++active_count_;
     return true;
 }
 
 void WorkerPool::work(Worker& worker) {
     std::unique_lock lock(mutex_);
-    while (next_turn(worker, lock)) {
+    while (wait_for_task(worker, lock)) {
         Task task = std::move(tasks_.front());
         tasks_.pop_front();
         worker.since = std::chrono::steady_clock::now();
@@ -84,46 +84,45 @@ void WorkerPool::work(Worker& worker) {
     if (workers_.empty()) all_ended_.notify_all();
 }
 
-// Waits until there is a task for the worker; false when its thread shall end.
-bool WorkerPool::next_turn(Worker& worker, std::unique_lock<std::mutex>& lock) {
+// Waits until there is a task for the worker; false when its thread should exit.
+bool WorkerPool::wait_for_task(Worker& worker, std::unique_lock<std::mutex>& lock) {
     while (true) {
-        if (worker.state == State::waiting && (quick_ < quick_limit_ || closing_)) {
-            worker.state = State::quick;
-            ++quick_;
+        if (worker.state == State::blocked && (active_count_ < active_limit_ || closing_)) {
+            worker.state = State::active;
+            ++active_count_;
         }
-        if (worker.state == State::quick && !tasks_.empty()) return true;
+        if (worker.state == State::active && !tasks_.empty()) return true;
 
-        if (worker.state == State::quick) --quick_;
+        if (worker.state == State::active) --active_count_;
         worker.state = State::idle;
         if (closing_ && tasks_.empty()) return false;
         idle_.push_back(&worker);
-        worker.wake.wait_for(lock, idle_life,
+        worker.wake.wait_for(lock, idle_timeout,
                              [&] { return worker.state != State::idle || closing_; });
         if (worker.state != State::idle) continue;
         std::erase(idle_, &worker);
         if (!closing_) return false;
-        worker.state = State::waiting;  // the last tasks are anybody's
+        worker.state = State::blocked;  // help with the remaining tasks
     }
 }
 
-// While tasks lie there and every quick worker has one, some of these may wait: others then stand
-// in for them.
-void WorkerPool::watch(const std::stop_token& stop) {
+// While tasks are queued and all active workers are busy, replaces the workers that are blocked.
+void WorkerPool::monitor(const std::stop_token& stop) {
     std::unique_lock lock(mutex_);
-    while (watch_began_.wait(lock, stop, [&] { return watched_; })) {
+    while (monitoring_started_.wait(lock, stop, [&] { return monitoring_; })) {
         lock.unlock();
-        std::this_thread::sleep_for(quick_task);
+        std::this_thread::sleep_for(blocked_after);
         lock.lock();
-        const auto latest = std::chrono::steady_clock::now() - quick_task;
+        const auto latest = std::chrono::steady_clock::now() - blocked_after;
         for (Worker& worker : workers_) {
-            if (worker.state != State::quick || worker.since > latest) continue;
-            worker.state = State::waiting;
-            --quick_;
+            if (worker.state != State::active || worker.since > latest) continue;
+            worker.state = State::blocked;
+            --active_count_;
         }
-        for (std::size_t left = tasks_.size(); left > 0 && quick_ < quick_limit_; --left) {
-            if (!call_worker()) break;
+        for (std::size_t left = tasks_.size(); left > 0 && active_count_ < active_limit_; --left) {
+            if (!activate_worker()) break;
         }
-        watched_ = !tasks_.empty();
+        monitoring_ = !tasks_.empty();
     }
 }
 

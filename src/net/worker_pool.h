@@ -13,9 +13,9 @@
 
 namespace qv::net {
 
-// Runs tasks that may wait for long, up to `limit` of them at once. Waking a thread costs more than
-// many a task takes, so a few threads take one task after another; as soon as one of them is found
-// to wait, another thread stands in for it. A task must not throw.
+// Runs up to `limit` possibly blocking tasks at once. Waking a thread costs more than a typical
+// task, so a few active threads run tasks back to back, and a monitor thread activates another one
+// whenever a task blocks. A task must not throw.
 class WorkerPool {
 public:
     using Task = std::function<void()>;
@@ -27,33 +27,33 @@ public:
     void submit(Task task);
 
 private:
-    enum class State { idle, quick, waiting };
+    enum class State { idle, active, blocked };
     struct Worker {
-        State state = State::quick;
-        std::chrono::steady_clock::time_point since = {};  // when its task began
+        State state = State::active;
+        std::chrono::steady_clock::time_point since = {};  // when its task started
         std::condition_variable wake;
         std::jthread thread;
     };
 
-    bool call_worker();
+    bool activate_worker();
     void work(Worker& worker);
-    bool next_turn(Worker& worker, std::unique_lock<std::mutex>& lock);
-    void watch(const std::stop_token& stop);
+    bool wait_for_task(Worker& worker, std::unique_lock<std::mutex>& lock);
+    void monitor(const std::stop_token& stop);
 
     const std::string name_;
     const std::size_t limit_;
-    const std::size_t quick_limit_;
+    const std::size_t active_limit_;
     std::mutex mutex_;  // guards all that follows
     std::deque<Task> tasks_;
     std::list<Worker> workers_;
-    std::vector<Worker*> idle_;   // the one that worked last is the next to work
-    std::list<Worker> finished_;  // their threads have ended, or are about to
-    std::size_t quick_ = 0;       // workers in that state
-    bool watched_ = false;        // the watcher looks whether somebody must stand in
+    std::vector<Worker*> idle_;     // a stack: the most recently used is woken first
+    std::list<Worker> finished_;    // their threads have ended, or are about to
+    std::size_t active_count_ = 0;  // workers in State::active
+    bool monitoring_ = false;       // the monitor is checking for blocked workers
     bool closing_ = false;
     std::condition_variable all_ended_;
-    std::condition_variable_any watch_began_;
-    std::jthread watcher_;
+    std::condition_variable_any monitoring_started_;
+    std::jthread monitor_thread_;
 };
 
 }  // namespace qv::net

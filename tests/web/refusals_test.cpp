@@ -35,7 +35,7 @@ TEST(Refusals, SayExactlyWhatIsWrong) {
               R"({"error":"Admin access required"})"},
 
              {"PUT", "/api/v1/server/cvar/%ff", admin, "", "", 400,
-              "Invalid URL: `name` is no UTF-8 text"},
+              "Invalid URL: `name` is not valid UTF-8"},
              {"POST", "/api/v1/server/rcon", admin, "", "{}", 415,
               "Expected request with `Content-Type: application/json`"},
              {"POST", "/api/v1/server/rcon", admin, "text/plain", "{}", 415,

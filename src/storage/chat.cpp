@@ -7,10 +7,14 @@ namespace qv {
 using sql::columns_of;
 using sql::select;
 
-Storage::Id SqlStorage::save_chat_message(const ChatMessage& message) {
+sql::Columns SqlStorage::chat_columns(const ChatMessage& message) {
     sql::Columns columns = columns_of(message, {"id", "server_id"});
     columns.push_back(server_reference(message.server_id));
-    return database_.insert("chat_messages", columns);
+    return columns;
+}
+
+Storage::Id SqlStorage::save_chat_message(const ChatMessage& message) {
+    return database_.insert("chat_messages", chat_columns(message));
 }
 
 std::vector<ChatMessage> SqlStorage::search_chat_messages(std::optional<std::string_view> query,

@@ -76,6 +76,7 @@ void SqlStorage::delete_server(Id id) {
             db.execute(fmt::format("UPDATE {} SET server_id = NULL WHERE server_id = ?", table),
                        id);
         }
+        db.execute("DELETE FROM pushed_rights WHERE server_id = ?", id);
         db.execute("DELETE FROM servers WHERE id = ?", id);
     });
 }

@@ -136,6 +136,12 @@ public:
     std::uint64_t prune_host_metrics(Time older_than) override;
     std::vector<GameServer> list_clients_for_hub(Id hub_id) override;
 
+    // What bots push to the master
+    Id ensure_client(std::string_view guid, std::string_view name) override;
+    std::vector<PushFailure> save_pushed_chat(const std::vector<PushedChatLine>& lines) override;
+    std::vector<PushFailure> save_pushed_players(Id server_id,
+                                                 const std::vector<PushedPlayer>& players) override;
+
     // What waits to be sent to the master
     Id enqueue_sync(std::string_view entity_type, std::optional<Id> entity_id,
                     std::string_view action, std::string_view payload,
@@ -173,6 +179,12 @@ protected:
     // How the columns that keep a record's own moment hold it.
     virtual sql::Value moment(std::optional<Time> time) const = 0;
 
+    // record_server_client() within a transaction. Does nothing where sightings are not kept.
+    virtual void write_server_client(sql::Connection&, Id /*server_id*/, std::string_view /*guid*/,
+                                     std::optional<std::string_view> /*name*/,
+                                     std::optional<std::string_view> /*ip*/,
+                                     std::optional<std::string_view> /*auth*/) {}
+
     sql::Database database_;
 
 private:
@@ -192,6 +204,7 @@ private:
         });
     }
 
+    static sql::Columns chat_columns(const ChatMessage& message);
     sql::Columns server_columns(const GameServer& server) const;
     sql::Columns hub_columns(const Hub& hub) const;
 };

@@ -37,6 +37,9 @@ struct MapConfigDefault;
 struct MapRepoEntry;
 struct PlayerGroup;
 struct PlayerGroupMember;
+struct PushedChatLine;
+struct PushedPlayer;
+struct PushFailure;
 struct ServerMap;
 struct ServerMapScanStatus;
 struct SyncQueueEntry;
@@ -221,6 +224,17 @@ public:
     virtual std::vector<HubMetricSample> get_host_metrics(Id hub_id, Time since) = 0;
     virtual std::uint64_t prune_host_metrics(Time older_than) = 0;
     virtual std::vector<GameServer> list_clients_for_hub(Id hub_id) = 0;
+
+    // What bots push to the master
+    // The id of the player with that GUID, who is created under the name if there is none.
+    virtual Id ensure_client(std::string_view guid, std::string_view name) = 0;
+    // Each of these two is one transaction and creates the players of new GUIDs. An item that the
+    // database refuses is returned and does not undo the others.
+    virtual std::vector<PushFailure> save_pushed_chat(const std::vector<PushedChatLine>& lines) = 0;
+    // Group bits are stored only when they differ from the server's previous push for the player;
+    // a server's first push can only raise them.
+    virtual std::vector<PushFailure> save_pushed_players(
+        Id server_id, const std::vector<PushedPlayer>& players) = 0;
 
     // What waits to be sent to the master
     virtual Id enqueue_sync(std::string_view entity_type, std::optional<Id> entity_id,

@@ -324,6 +324,12 @@ CREATE TABLE IF NOT EXISTS hub_host_metrics (
     KEY idx_hub_metrics_hub_ts (hub_id, ts),
     FOREIGN KEY (hub_id) REFERENCES hubs(id) ON DELETE CASCADE
 );
+CREATE TABLE IF NOT EXISTS pushed_rights (
+    server_id BIGINT NOT NULL,
+    client_id BIGINT NOT NULL,
+    group_bits BIGINT NOT NULL,
+    PRIMARY KEY (server_id, client_id)
+);
 CREATE TABLE IF NOT EXISTS bug_reports (
     id BIGINT AUTO_INCREMENT PRIMARY KEY,
     title TEXT NOT NULL,

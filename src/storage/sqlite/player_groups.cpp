@@ -120,15 +120,25 @@ void SqliteStorage::record_server_client(Id server_id, std::string_view client_g
                                          std::optional<std::string_view> name,
                                          std::optional<std::string_view> ip,
                                          std::optional<std::string_view> auth) {
+    database_.write([&](sql::Connection& db) {
+        write_server_client(db, server_id, client_guid, name, ip, auth);
+    });
+}
+
+void SqliteStorage::write_server_client(sql::Connection& db, Id server_id,
+                                        std::string_view client_guid,
+                                        std::optional<std::string_view> name,
+                                        std::optional<std::string_view> ip,
+                                        std::optional<std::string_view> auth) {
     using enum sql::Existing;
     const Time at = now();
-    database_.upsert("server_clients", {{"server_id", server_id, Key},
-                                        {"client_guid", client_guid, Key},
-                                        {"last_name", name, KeepIfAbsent},
-                                        {"last_ip", ip, KeepIfAbsent},
-                                        {"last_auth", auth, KeepIfAbsent},
-                                        {"first_seen", at, Keep},
-                                        {"last_seen", at}});
+    db.upsert("server_clients", {{"server_id", server_id, Key},
+                                 {"client_guid", client_guid, Key},
+                                 {"last_name", name, KeepIfAbsent},
+                                 {"last_ip", ip, KeepIfAbsent},
+                                 {"last_auth", auth, KeepIfAbsent},
+                                 {"first_seen", at, Keep},
+                                 {"last_seen", at}});
 }
 
 namespace {

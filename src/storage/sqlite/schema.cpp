@@ -489,6 +489,17 @@ CREATE INDEX IF NOT EXISTS idx_penalties_active ON penalties(type, inactive);
 CREATE INDEX IF NOT EXISTS idx_clients_last_visit ON clients(COALESCE(last_visit, '1970-01-01'));
 CREATE INDEX IF NOT EXISTS idx_audit_log_created ON audit_log(created_at);
 )",
+    // 22: the rights that each bot last pushed, and an index for the rights in every heartbeat
+    R"(
+CREATE TABLE IF NOT EXISTS pushed_rights (
+    server_id INTEGER NOT NULL,
+    client_id INTEGER NOT NULL,
+    group_bits INTEGER NOT NULL,
+    PRIMARY KEY (server_id, client_id)
+);
+CREATE INDEX IF NOT EXISTS idx_clients_with_rights ON clients(guid, group_bits, name)
+    WHERE group_bits <> 0;
+)",
 };
 
 bool is_there_already(std::string_view error) {

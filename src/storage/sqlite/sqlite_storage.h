@@ -45,6 +45,10 @@ public:
 
 protected:
     sql::Value moment(std::optional<Time> time) const override;
+    void write_server_client(sql::Connection& db, Id server_id, std::string_view client_guid,
+                             std::optional<std::string_view> name,
+                             std::optional<std::string_view> ip,
+                             std::optional<std::string_view> auth) override;
 };
 
 }  // namespace qv

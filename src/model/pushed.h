@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "model/chat.h"
+
+// What a bot pushes to its master, in the form in which the store takes it.
+namespace qv {
+
+struct PushedPlayer {
+    std::string guid;
+    std::string name;
+    std::optional<std::string> ip = {};  // as sent; not necessarily an address
+    std::optional<std::string> auth = {};
+    std::uint64_t group_bits = 0;
+};
+
+struct PushedChatLine {
+    ChatMessage message;
+    std::optional<std::string> guid = {};  // if present, it replaces the message's client_id
+};
+
+// An item of a push that the database refused.
+struct PushFailure {
+    std::string guid;
+    std::string error;
+};
+
+}  // namespace qv

@@ -1,0 +1,108 @@
+#include <algorithm>
+
+#include "model/pushed.h"
+#include "storage/records.h"
+#include "storage/sql_storage.h"
+
+namespace qv {
+namespace {
+
+Storage::Id find_or_insert_client(sql::Connection& db, std::string_view guid,
+                                  std::string_view name) {
+    const std::string find = "SELECT id FROM clients WHERE guid = ?";
+    if (const auto id = db.one<Storage::Id>(find, guid)) return *id;
+
+    // Another transaction may insert the same GUID now. Only a locking read sees its row.
+    const Client client{std::string(guid), std::string(name)};
+    sql::Columns columns = sql::columns_of(client, {"id"});
+    for (sql::Column& column : columns) {
+        column.existing = column.name == "guid" ? sql::Existing::Key : sql::Existing::Keep;
+    }
+    db.upsert("clients", columns);
+    return found(db.one<Storage::Id>(find + std::string(db.lock_clause()), guid));
+}
+
+// Pushes repeat the same rights every few seconds, which must not undo a change made on the master.
+void apply_pushed_rights(sql::Connection& db, Storage::Id server_id, Storage::Id client_id,
+                         std::uint64_t bits) {
+    const auto previous = db.one<std::int64_t>(
+        "SELECT group_bits FROM pushed_rights WHERE server_id = ? AND client_id = ?", server_id,
+        client_id);
+    if (previous == static_cast<std::int64_t>(bits)) return;
+
+    const auto stored = static_cast<std::uint64_t>(found(db.one<std::int64_t>(
+        fmt::format("SELECT group_bits FROM clients WHERE id = ?{}", db.lock_clause()),
+        client_id)));
+    if (previous || bits > stored) db.update("clients", {{"group_bits", bits}}, client_id);
+    db.upsert("pushed_rights", {{"server_id", server_id, sql::Existing::Key},
+                                {"client_id", client_id, sql::Existing::Key},
+                                {"group_bits", bits}});
+}
+
+void save_pushed_player(sql::Connection& db, Storage::Id server_id, const PushedPlayer& player) {
+    using enum sql::Existing;
+    const Storage::Id id = find_or_insert_client(db, player.guid, player.name);
+    db.update("clients",
+              {{"name", player.name, Replace, "COALESCE(NULLIF(?, ''), name)"},
+               {"ip", ip_address(player.ip.value_or("")), Replace, "COALESCE(?, ip)"},
+               {"auth", player.auth, Replace, "COALESCE(NULLIF(?, ''), auth)"},
+               {"time_edit", now()}},
+              id);
+    apply_pushed_rights(db, server_id, id, player.group_bits);
+}
+
+// A refused statement leaves the transaction open on both databases, so the other items survive.
+template <class Write>
+void try_item(std::vector<PushFailure>& failures, std::string_view guid, Write write) {
+    try {
+        write();
+    } catch (const sql::Interrupted&) {
+        throw;  // the whole transaction is repeated
+    } catch (const StorageError& error) {
+        failures.push_back({std::string(guid), error.what()});
+    }
+}
+
+}  // namespace
+
+Storage::Id SqlStorage::ensure_client(std::string_view guid, std::string_view name) {
+    return database_.transaction(
+        [&](sql::Connection& db) { return find_or_insert_client(db, guid, name); });
+}
+
+std::vector<PushFailure> SqlStorage::save_pushed_players(Id server_id,
+                                                         const std::vector<PushedPlayer>& players) {
+    // Locking the rows in one order keeps concurrent pushes from deadlocking.
+    std::vector<PushedPlayer> sorted = players;
+    std::ranges::stable_sort(sorted, {}, &PushedPlayer::guid);
+
+    return database_.transaction([&](sql::Connection& db) {
+        std::vector<PushFailure> failures;
+        for (const PushedPlayer& player : sorted) {
+            try_item(failures, player.guid, [&] { save_pushed_player(db, server_id, player); });
+            try_item(failures, player.guid, [&] {
+                write_server_client(db, server_id, player.guid, player.name, player.ip,
+                                    player.auth);
+            });
+        }
+        return failures;
+    });
+}
+
+std::vector<PushFailure> SqlStorage::save_pushed_chat(const std::vector<PushedChatLine>& lines) {
+    return database_.transaction([&](sql::Connection& db) {
+        std::vector<PushFailure> failures;
+        for (const PushedChatLine& line : lines) {
+            try_item(failures, line.guid.value_or(""), [&] {
+                ChatMessage message = line.message;
+                if (line.guid) {
+                    message.client_id = find_or_insert_client(db, *line.guid, message.client_name);
+                }
+                db.insert("chat_messages", chat_columns(message));
+            });
+        }
+        return failures;
+    });
+}
+
+}  // namespace qv

@@ -9,6 +9,10 @@
 #include "web/live_feed.h"
 #include "web/tokens.h"
 
+namespace qv::sync {
+class Master;
+}
+
 namespace qv::web {
 
 // What the handlers of the web interface work with. They share one, from many threads.
@@ -16,7 +20,8 @@ struct AppState {
     const QuorvaneConfig config;  // as the file was at the start
     const std::string config_path;
     Storage& storage;
-    const BotContext* const bot_context;  // null on a master
+    const BotContext* const bot_context;   // null on a master
+    sync::Master* const master = nullptr;  // null except on a master
     const Tokens tokens;
     LiveFeed& live_feed;
     const int password_cost = 12;           // of new password hashes

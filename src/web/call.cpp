@@ -21,7 +21,7 @@ void Call::audit(std::string_view action, std::string detail) const {
         // A token outlives its account, whose entries then have only a name.
         if (!app.storage.get_admin_user_by_id(claims.user_id)) {
             entry.admin_user_id.reset();
-            entry.detail += fmt::format(" (by {})", claims.sub);
+            if (!claims.sub.empty()) entry.detail += fmt::format(" (by {})", claims.sub);
         }
         app.storage.save_audit_entry(entry);
     } catch (const StorageError& error) {

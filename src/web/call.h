@@ -46,6 +46,9 @@ struct Call {
     // The bot of this process; a master has none and answers 503.
     const BotContext& bot() const;
 
+    // The fleet's state (sync/master/master.h); null outside master mode.
+    sync::Master* master() const { return app.master; }
+
     // Writes an audit entry for the caller. A store error is logged and does not fail the request.
     void audit(std::string_view action, std::string detail) const;
 

@@ -14,6 +14,7 @@ RouteTable game_routes();
 RouteTable map_routes();
 RouteTable note_routes();
 RouteTable penalty_routes();
+RouteTable pairing_routes();
 RouteTable player_routes();
 RouteTable player_group_routes();
 RouteTable plugin_routes();
@@ -42,6 +43,7 @@ constexpr RouteTable (*areas[])() = {
     map_routes,
     note_routes,
     penalty_routes,
+    pairing_routes,
     player_routes,
     player_group_routes,
     plugin_routes,

@@ -22,6 +22,7 @@ void start_server(const Services& services, std::stop_token stop) {
                        .config_path = services.config_path,
                        .storage = services.storage,
                        .bot_context = services.bot,
+                       .master = services.master,
                        .tokens = Tokens(secret.empty() ? Tokens::random_secret() : secret),
                        .live_feed = live_feed,
                        .dummy_password_hash = hash_password(random_text(20))};

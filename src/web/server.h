@@ -12,6 +12,10 @@ namespace qv {
 
 struct QuorvaneConfig;
 
+namespace sync {
+class Master;
+}
+
 namespace web {
 
 // What the web server works with. The references must stay valid until start_server() returns.
@@ -21,6 +25,7 @@ struct Services {
     Storage& storage;
     Broadcast<Event>& live_events;    // what browsers see as it happens
     const BotContext* bot = nullptr;  // null in a process that has no game server of its own
+    sync::Master* master = nullptr;   // null except on a master
 };
 
 // Serves the web interface, its API and the live feed on the address and port of [web]. Returns

@@ -12,6 +12,8 @@ namespace {
 const std::set<std::string> public_routes = {
     "POST /auth/login",   "GET /setup/status",        "POST /setup/complete",
     "POST /setup/browse", "POST /setup/scan-configs", "POST /setup/analyze-cfg",
+    "POST /auth/login",
+    "POST /pairing/pair",
     "GET /version",
 };
 

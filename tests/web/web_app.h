@@ -10,6 +10,7 @@
 #include "storage/create_storage.h"
 #include "support/game_server.h"
 #include "support/temp_dir.h"
+#include "sync/master/master.h"
 #include "web/router.h"
 
 namespace qv::web {
@@ -84,11 +85,14 @@ public:
     Broadcast<Event> events{256};
     QuorvaneConfig config;
     const BotContext* const own_bot = mode_ == Mode::Standalone ? &bot : nullptr;
+    // In master mode a test plays the bots and hubs through `bot_requests` and `hub_actions`.
+    sync::Master master{*storage};
     LiveFeed live_feed{events, own_bot};
     AppState state{.config = config,
                    .config_path = folder / "quorvane.toml",
                    .storage = *storage,
                    .bot_context = own_bot,
+                   .master = mode_ == Mode::Master ? &master : nullptr,
                    .tokens = Tokens("test secret"),
                    .live_feed = live_feed,
                    .password_cost = quick,

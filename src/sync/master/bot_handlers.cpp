@@ -1,0 +1,178 @@
+#include "model/player_groups.h"
+#include "sync/master/handlers.h"
+#include "sync/master/pushes.h"
+#include "sync/protocol/message.h"
+
+namespace qv::sync::internal {
+namespace {
+
+// Finds or creates the row of the certificate and marks it online.
+GameServer register_server(const Call& call, const RegisterRequest& request) {
+    Storage& storage = call.storage();
+    std::lock_guard lock(call.registration_mutex);
+    std::optional<GameServer> known;
+    store_or_fail("Failed to look up server by fingerprint",
+                  [&] { known = storage.get_server_by_fingerprint(request.cert_fingerprint); });
+
+    GameServer registered;
+    const auto apply = [&](GameServer& server) {
+        server.name = request.server_name;
+        if (!known || is_known_address(request.address)) server.address = request.address;
+        if (request.port != 0) server.port = request.port;
+        server.status = "online";
+        server.last_seen = now();
+        server.cert_fingerprint = request.cert_fingerprint;
+        registered = server;
+    };
+    if (known) {
+        store_or_fail("Failed to update server", [&] {
+            if (storage.change_server(known->id, apply)) return;
+            throw StorageError(StorageError::Kind::NotFound, "");
+        });
+    } else {
+        apply(registered);
+        store_or_fail("Failed to save new server",
+                      [&] { registered.id = storage.save_server(registered); });
+    }
+    return registered;
+}
+
+std::vector<EffectivePermission> effective_permissions(Storage& storage, Storage::Id server_id) {
+    std::vector<EffectivePermission> permissions;
+    try {
+        for (EffectiveUser& user : storage.get_effective_users(server_id)) {
+            if (user.group_bits == 0) continue;
+            permissions.push_back({std::move(user.client_guid), user.group_bits});
+        }
+    } catch (const StorageError& error) {
+        log::warn("Failed to read effective permissions",
+                  {{"server_id", server_id}, {"error", error.what()}});
+    }
+    return permissions;
+}
+
+}  // namespace
+
+Response handle_register(const Call& call) {
+    const auto request = call.body<RegisterRequest>();
+    call.require_own_fingerprint(request.cert_fingerprint);
+    log::info(
+        "Client bot registering",
+        {{"name", request.server_name}, {"address", request.address}, {"port", request.port}});
+    const GameServer server = register_server(call, request);
+    log::info("Client bot registered", {{"server_id", server.id}});
+    if (call.options.on_bot_registered) call.options.on_bot_registered(server.id);
+    return json(RegisterResponse{server.id, server.config_version});
+}
+
+Response handle_heartbeat(const Call& call) {
+    const auto request = call.body<HeartbeatRequest>();
+    const auto server = call.authorize_server(request.server_id);
+    try {
+        store_server_status(call.storage(), request);
+    } catch (const StorageError& error) {
+        log::error("Failed to update server status",
+                   {{"error", error.what()}, {"server_id", request.server_id}});
+        return empty(500);
+    }
+    if (request.version || request.build_hash) {
+        call.master.client_versions.set(request.server_id, {request.version, request.build_hash});
+    }
+
+    HeartbeatResponse response;
+    response.effective_permissions = effective_permissions(call.storage(), request.server_id);
+    if (server) {
+        response.config_version = server->config_version;
+        response.update_channel = server->update_channel;
+        response.update_interval = server->update_interval;
+        response.update_enabled = server->update_enabled;
+    }
+    return json(response);
+}
+
+Response handle_get_config(const Call& call) {
+    const Storage::Id id = call.path.integer("server_id");
+    const auto server = absent_on_store_error([&] { return call.authorize_server(id); });
+    if (!server) return empty(404);
+    return json(ConfigSync{id, server->config_json.value_or(""), server->config_version});
+}
+
+Response handle_put_config(const Call& call) {
+    const Storage::Id id = call.path.integer("server_id");
+    const auto config = call.body<ConfigSync>();
+    if (!absent_on_store_error([&] { return call.authorize_server(id); })) return empty(404);
+
+    bool exists = false;
+    store_or_fail("Failed to save server config", [&] {
+        exists = call.storage().change_server(id, [&](GameServer& server) {
+            server.config_json = config.config_json;
+            server.config_version = config.config_version;
+        });
+    });
+    if (!exists) return empty(404);
+    call.master.connections.send(id, message::ConfigUpdate{config});
+    return empty();
+}
+
+// Bots keep their bans in their own stores, so the master has none to hand out.
+Response handle_get_global_bans(const Call&) {
+    return json(std::vector<PenaltySync>());
+}
+
+Response handle_poll_requests(const Call& call) {
+    const Storage::Id id = call.path.integer("server_id");
+    call.authorize_server(id);
+    PendingRequestsResponse response;
+    for (auto& [request_id, request] : call.master.bot_requests.take(id)) {
+        response.requests.push_back({std::move(request_id), std::move(request)});
+    }
+    return json(response);
+}
+
+Response handle_client_response(const Call& call) {
+    auto submission = call.body<ClientResponseSubmission>();
+    auto& requests = call.master.bot_requests;
+    if (const auto server_id = requests.recipient_of(submission.request_id)) {
+        call.authorize_server(*server_id);
+        if (requests.answer(submission.request_id, std::move(submission.response))) return empty();
+    }
+    log::warn("Response for unknown or expired request", {{"request_id", submission.request_id}});
+    return empty(404);
+}
+
+Response handle_events(const Call& call) {
+    const auto batch = call.body<EventBatch>();
+    call.authorize_server(batch.server_id);
+    log::info("Received event batch",
+              {{"server_id", batch.server_id}, {"count", batch.events.size()}});
+    store_chat_events(call.storage(), batch.server_id, batch.events);
+    return empty();
+}
+
+Response handle_penalty_sync(const Call& call) {
+    const auto penalty = call.body<PenaltySync>();
+    call.authorize_server(penalty.server_id);
+    log::info("Received penalty sync",
+              {{"server_id", penalty.server_id},
+               {"penalty_type", penalty.penalty_type},
+               {"client", penalty.client_name},
+               {"scope", penalty.scope == PenaltyScope::Global ? "Global" : "Local"}});
+    forward_penalty(call.master.connections, penalty.server_id, penalty);
+    try {
+        persist_penalty(call.storage(), penalty);
+    } catch (const StorageError& error) {
+        log::warn("Failed to persist penalty on master", {{"error", error.what()}});
+    }
+    return empty();
+}
+
+Response handle_player_sync(const Call& call) {
+    const auto batch = call.body<PlayerSyncBatch>();
+    call.authorize_server(batch.server_id);
+    log::info("Received player sync",
+              {{"server_id", batch.server_id}, {"count", batch.players.size()}});
+    store_players(call.storage(), batch);
+    return empty();
+}
+
+}  // namespace qv::sync::internal

@@ -1,0 +1,73 @@
+#include "sync/master/hub_action_logs.h"
+
+#include <array>
+#include <utility>
+
+namespace qv::sync {
+
+std::string_view action_kind(const HubAction& action) {
+    // In the order of HubAction's alternatives.
+    static constexpr auto labels = std::to_array<std::string_view>(
+        {"install_client", "uninstall_client", "start_client", "stop_client", "restart_client",
+         "install_game_server", "remove_game_server", "reconfigure_game_server", "update_client",
+         "get_client_logs", "get_hub_version", "suggest_port", "restart_hub", "force_update",
+         "self_uninstall"});
+    static_assert(labels.size() == std::variant_size_v<HubAction::variant>);
+    return labels[action.index()];
+}
+
+void HubActionLogs::open(const std::string& action_id, HubActionLog log) {
+    std::lock_guard lock(mutex_);
+    logs_.insert_or_assign(action_id, std::move(log));
+}
+
+std::optional<HubActionLog> HubActionLogs::find(const std::string& action_id) const {
+    std::lock_guard lock(mutex_);
+    const auto log = logs_.find(action_id);
+    return log == logs_.end() ? std::nullopt : std::optional(log->second);
+}
+
+std::optional<std::int64_t> HubActionLogs::hub_of(const std::string& action_id) const {
+    std::lock_guard lock(mutex_);
+    const auto log = logs_.find(action_id);
+    return log == logs_.end() ? std::nullopt : std::optional(log->second.hub_id);
+}
+
+std::optional<HubResponse> HubActionLogs::wait_for_result(const std::string& action_id,
+                                                          std::chrono::nanoseconds timeout,
+                                                          const std::stop_token& stop) const {
+    std::optional<HubResponse> result;
+    std::unique_lock lock(mutex_);
+    changed_.wait_until(lock, stop, deadline_after(timeout), [&] {
+        const auto log = logs_.find(action_id);
+        if (log == logs_.end()) return true;
+        result = log->second.result;
+        return result.has_value();
+    });
+    return result;
+}
+
+bool HubActionLogs::add_progress(const HubProgressEvent& event) {
+    std::lock_guard lock(mutex_);
+    const auto log = logs_.find(event.action_id);
+    if (log == logs_.end()) return false;
+    log->second.events.push_back(event);
+    return true;
+}
+
+bool HubActionLogs::set_result(const HubResponse& result) {
+    std::lock_guard lock(mutex_);
+    const auto log = logs_.find(result.action_id);
+    if (log == logs_.end()) return false;
+    log->second.result = result;
+    changed_.notify_all();
+    return true;
+}
+
+void HubActionLogs::purge(Time cutoff) {
+    std::lock_guard lock(mutex_);
+    std::erase_if(logs_, [&](const auto& entry) { return entry.second.created_at <= cutoff; });
+    changed_.notify_all();
+}
+
+}  // namespace qv::sync

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "base/time.h"
+#include "sync/protocol/hub_action.h"
+
+namespace qv::sync {
+
+struct HubActionLog {
+    std::int64_t hub_id = 0;
+    std::string action_kind;
+    Time created_at = now();
+    std::vector<HubProgressEvent> events = {};  // in order of arrival
+    std::optional<HubResponse> result = {};
+};
+
+// The label of an action in logs and in the web API, such as "install_client".
+std::string_view action_kind(const HubAction& action);
+
+// Progress and results of the hub actions that run in the background, by action id. Thread-safe.
+class HubActionLogs {
+public:
+    void open(const std::string& action_id, HubActionLog log);
+
+    // nullopt for an unknown or purged action.
+    std::optional<HubActionLog> find(const std::string& action_id) const;
+    std::optional<std::int64_t> hub_of(const std::string& action_id) const;
+
+    // Waits for the action's result. nullopt on a timeout or a stop request, and as soon as there
+    // is no log to receive the result.
+    std::optional<HubResponse> wait_for_result(const std::string& action_id,
+                                               std::chrono::nanoseconds timeout,
+                                               const std::stop_token& stop = {}) const;
+
+    // False when the action has no log. A later result replaces an earlier one.
+    bool add_progress(const HubProgressEvent& event);
+    bool set_result(const HubResponse& result);
+
+    // Removes the logs created at or before the cutoff, finished or not.
+    void purge(Time cutoff);
+
+private:
+    mutable std::mutex mutex_;
+    mutable std::condition_variable_any changed_;
+    std::unordered_map<std::string, HubActionLog> logs_;
+};
+
+}  // namespace qv::sync

@@ -1,0 +1,94 @@
+#pragma once
+
+#include <chrono>
+#include <map>
+#include <optional>
+#include <stop_token>
+#include <string>
+
+#include "base/error.h"
+#include "base/guarded.h"
+#include "storage/storage.h"
+#include "sync/master/bot_connections.h"
+#include "sync/master/hub_action_logs.h"
+#include "sync/master/request_queue.h"
+#include "sync/protocol/hub_action.h"
+#include "sync/protocol/remote_command.h"
+#include "sync/protocol/request.h"
+#include "sync/protocol/response.h"
+
+namespace qv::sync {
+
+// A bot or hub did not answer in time, or the master is shutting down.
+class NoAnswer : public Error {
+public:
+    using Error::Error;
+};
+
+struct ClientVersionInfo {
+    std::optional<std::string> version;
+    std::optional<std::string> build_hash;
+    Time reported_at = now();
+};
+
+// The latest value for each server or hub id. Thread-safe.
+template <class T>
+class LatestById {
+public:
+    void set(Storage::Id id, T value) {
+        values_.change([&](auto& values) { values.insert_or_assign(id, std::move(value)); });
+    }
+
+    std::optional<T> get(Storage::Id id) const {
+        return values_.read([&](const auto& values) {
+            const auto entry = values.find(id);
+            return entry == values.end() ? std::nullopt : std::optional(entry->second);
+        });
+    }
+
+private:
+    Guarded<std::map<Storage::Id, T>> values_;
+};
+
+// The in-memory state of a fleet, shared by the web API and the internal API. Nothing in it
+// survives a restart. Thread-safe. No operation checks that a server or hub id exists. To change a
+// server's configuration, see server_config.h.
+class Master {
+public:
+    using Id = Storage::Id;
+
+    // `send_timeout` limits the wait for room in a bot's websocket queue.
+    explicit Master(Storage& store, std::chrono::nanoseconds send_timeout = std::chrono::seconds(5))
+        : storage(store), connections(store, send_timeout) {}
+
+    // Queues the request for the bot's next poll and waits for the answer. Throws NoAnswer; a
+    // request that the bot has not fetched by then is withdrawn.
+    ClientResponse send_request_to_server(Id server_id, ClientRequest request,
+                                          std::chrono::nanoseconds timeout,
+                                          const std::stop_token& stop = {});
+
+    // Sends a command over the bot's websocket. The bot does not answer it.
+    SendResult send_to_server(Id server_id, RemoteAction action) const;
+
+    // Queues the action for the hub's next heartbeat and waits for the result. Throws NoAnswer; an
+    // action that the hub has not fetched by then is withdrawn.
+    HubResponse send_action_to_hub(Id hub_id, HubAction action, std::chrono::nanoseconds timeout,
+                                   const std::stop_token& stop = {});
+
+    // Queues the action and returns the id under which `hub_action_logs` collects its progress and
+    // its result.
+    std::string enqueue_hub_action(Id hub_id, HubAction action);
+
+    Storage& storage;
+
+    BotConnections connections;
+    RequestQueue<ClientRequest, ClientResponse> bot_requests;
+    LatestById<ClientVersionInfo> client_versions;
+    LatestById<GameServerWizardParams> wizard_stash;  // what the install wizard last sent to a bot
+
+    RequestQueue<HubAction, HubResponse> hub_actions;
+    HubActionLogs hub_action_logs;
+    LatestById<ClientVersionInfo> hub_versions;
+};
+
+}  // namespace qv::sync

@@ -1,0 +1,127 @@
+#include "sync/master/pushes.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "model/pushed.h"
+#include "sync/master/handlers.h"
+#include "sync/protocol/message.h"
+
+namespace qv::sync {
+namespace {
+
+// Bots send the number of an event's type. Types other than the built-in ones may carry chat.
+bool is_known_other_event(std::string_view event_type) {
+    constexpr int built_in_types = 56;
+    constexpr int first_chat_type = 9;  // EVT_CLIENT_SAY
+    constexpr int last_chat_type = 12;  // EVT_CLIENT_PRIVATE_SAY
+    const int type = parse_number<int>(event_type).value_or(0);
+    return type >= 1 && type <= built_in_types && (type < first_chat_type || type > last_chat_type);
+}
+
+std::optional<std::string> chat_text_from_event(const Json& data) {
+    for (const std::string_view key : {"Text", "message", "text"}) {
+        if (auto text = text_at(data, key)) return text;
+    }
+    return std::nullopt;
+}
+
+std::optional<PushedChatLine> chat_line(Storage::Id server_id, const EventPayload& event) {
+    if (!event.client_id || is_known_other_event(event.event_type)) return std::nullopt;
+    auto text = chat_text_from_event(event.data);
+    auto guid = text_at(event.data, "guid");
+    if (!text || guid == "") return std::nullopt;
+    return PushedChatLine{.message = {.client_id = *event.client_id,
+                                      .client_name = text_at(event.data, "name").value_or(""),
+                                      .channel = "all",
+                                      .message = *std::move(text),
+                                      .time_add = event.timestamp,
+                                      .server_id = server_id},
+                          .guid = std::move(guid)};
+}
+
+// nullopt also when the result is outside the range of Time.
+std::optional<Time> expiry_of(const PenaltySync& penalty) {
+    if (!penalty.duration) return std::nullopt;
+    Time::rep ticks = 0;
+    if (__builtin_mul_overflow(*penalty.duration, Time::period::den, &ticks) ||
+        __builtin_add_overflow(ticks, penalty.timestamp.time_since_epoch().count(), &ticks)) {
+        return std::nullopt;
+    }
+    return Time(Time::duration(ticks));
+}
+
+}  // namespace
+
+void store_server_status(Storage& storage, const HeartbeatRequest& heartbeat) {
+    storage.update_server_status(heartbeat.server_id, heartbeat.status, heartbeat.current_map,
+                                 internal::clamp_to_signed(heartbeat.player_count),
+                                 internal::clamp_to_signed(heartbeat.max_clients));
+}
+
+void store_chat_events(Storage& storage, Storage::Id server_id,
+                       std::span<const EventPayload> events) {
+    std::vector<PushedChatLine> lines;
+    for (const EventPayload& event : events) {
+        if (auto line = chat_line(server_id, event)) lines.push_back(*std::move(line));
+    }
+    if (lines.empty()) return;
+    try {
+        for (const PushFailure& failure : storage.save_pushed_chat(lines)) {
+            log::debug("Failed to persist chat event (non-fatal)", {{"error", failure.error}});
+        }
+    } catch (const StorageError& error) {
+        log::warn("Failed to persist event batch",
+                  {{"server_id", server_id}, {"error", error.what()}});
+    }
+}
+
+void store_players(Storage& storage, const PlayerSyncBatch& batch) {
+    std::vector<PushedPlayer> players;
+    for (const PlayerSync& player : batch.players) {
+        if (player.guid.empty()) continue;  // all such players would share one row and its rights
+        players.push_back({player.guid, player.name, player.ip, player.auth, player.group_bits});
+    }
+    if (players.empty()) return;
+    try {
+        for (const PushFailure& failure : storage.save_pushed_players(batch.server_id, players)) {
+            log::debug("Failed to update client on master",
+                       {{"guid", failure.guid}, {"error", failure.error}});
+        }
+    } catch (const StorageError& error) {
+        log::warn("Failed to persist player sync",
+                  {{"server_id", batch.server_id}, {"error", error.what()}});
+    }
+}
+
+void persist_penalty(Storage& storage, const PenaltySync& pushed) {
+    Penalty penalty;
+    penalty.client_id = storage.ensure_client(pushed.client_guid, pushed.client_name);
+    try {
+        storage.record_server_client(pushed.server_id, pushed.client_guid, pushed.client_name,
+                                     std::nullopt, std::nullopt);
+    } catch (const StorageError& error) {
+        log::debug("Failed to record per-server client seen",
+                   {{"guid", pushed.client_guid}, {"error", error.what()}});
+    }
+    penalty.penalty_type =
+        record::from_word<PenaltyType>(pushed.penalty_type).value_or(PenaltyType::Warning);
+    penalty.duration = pushed.duration;
+    penalty.reason = pushed.reason;
+    penalty.time_add = penalty.time_edit = pushed.timestamp;
+    penalty.time_expire = expiry_of(pushed);
+    penalty.server_id = pushed.server_id;
+    storage.save_penalty(penalty);
+}
+
+void forward_penalty(const BotConnections& connections, Storage::Id origin,
+                     const PenaltySync& penalty) {
+    if (penalty.scope != PenaltyScope::Global) return;
+    const SyncMessage forwarded = message::GlobalPenalty{penalty};
+    for (const Storage::Id server_id : connections.server_ids()) {
+        if (server_id != origin && connections.send(server_id, forwarded) == SendResult::Failed) {
+            log::warn("Failed to forward global penalty to client", {{"server_id", server_id}});
+        }
+    }
+}
+
+}  // namespace qv::sync

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <span>
+
+#include "storage/storage.h"
+#include "sync/protocol/events.h"
+#include "sync/protocol/heartbeat.h"
+#include "sync/protocol/penalty.h"
+
+// Stores what bots push, over HTTPS or the websocket. The caller has authorized the server id.
+namespace qv::sync {
+
+class BotConnections;
+
+// Throws StorageError.
+void store_server_status(Storage& storage, const HeartbeatRequest& heartbeat);
+
+// Stores the chat lines among the events. Store errors are logged.
+void store_chat_events(Storage& storage, Storage::Id server_id,
+                       std::span<const EventPayload> events);
+
+// Store errors are logged.
+void store_players(Storage& storage, const PlayerSyncBatch& batch);
+
+// Creates the player if the GUID is new. Throws StorageError.
+void persist_penalty(Storage& storage, const PenaltySync& penalty);
+
+// Sends a global penalty to every connected bot but the origin; does nothing for a local one.
+void forward_penalty(const BotConnections& connections, Storage::Id origin,
+                     const PenaltySync& penalty);
+
+}  // namespace qv::sync

@@ -18,6 +18,7 @@ public:
     };
 
     std::filesystem::path ca() const { return folder_ / "ca.pem"; }
+    std::filesystem::path ca_key() const { return folder_ / "ca.key"; }
     // For "localhost" and 127.0.0.1, good for either end of a connection.
     Pair issue(const std::string& name) const;
 

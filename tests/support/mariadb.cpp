@@ -1,36 +1,20 @@
 #include "support/mariadb.h"
 
-#include <arpa/inet.h>
 #include <pwd.h>
-#include <sys/socket.h>
 #include <unistd.h>
 
 #include <chrono>
 #include <csignal>
 #include <vector>
 
-#include "base/descriptor.h"
 #include "base/error.h"
 #include "base/process.h"
 #include "storage/mysql/connection.h"
+#include "support/free_port.h"
 
 namespace qv::test {
 
 namespace {
-
-// A port that is free at this moment.
-std::uint16_t free_port() {
-    const Descriptor socket(::socket(AF_INET, SOCK_STREAM, 0));
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof address;
-    auto* const any = reinterpret_cast<sockaddr*>(&address);
-    if (::bind(socket.get(), any, size) != 0 || ::getsockname(socket.get(), any, &size) != 0) {
-        throw Error("no free port");
-    }
-    return ntohs(address.sin_port);
-}
 
 // The server refuses to run as root; then everything happens as its own user.
 std::vector<std::string> as_server_user(std::vector<std::string> command) {

@@ -53,7 +53,7 @@ bool Program::wait_for(std::string_view text, std::chrono::milliseconds timeout)
 }
 
 void Program::signal(int number) const {
-    ::kill(process_, number);
+    if (process_ != 0) ::kill(process_, number);  // 0 would signal the test's process group
 }
 
 int Program::wait(std::chrono::milliseconds timeout) {

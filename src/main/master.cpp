@@ -3,8 +3,10 @@
 #include "base/broadcast.h"
 #include "base/interrupt.h"
 #include "base/log.h"
+#include "base/thread.h"
 #include "config/config.h"
 #include "main/web_interface.h"
+#include "maprepo/refresh.h"
 #include "mapscan/remote_scan.h"
 #include "net/http_server.h"
 #include "storage/create_storage.h"
@@ -41,8 +43,12 @@ void run_master(const QuorvaneConfig& config, const std::string& config_path) {
                                          [&](Storage::Id id) { scanner.scan_on_connect(id); }});
     const auto listener = start_master_api(api);
 
+    std::jthread map_refresher;
     std::jthread map_scans;
     if (config.map_repo.enabled) {
+        map_refresher = maprepo::spawn_refresher(
+            *storage, config.map_repo.sources,
+            saturating_seconds(std::uint64_t{config.map_repo.refresh_interval_hours} * 3600));
         map_scans = mapscan::spawn_master_scheduler(master, config.map_repo.scan_interval_hours);
     }
     const std::jthread maintenance = sync::start_maintenance(master);

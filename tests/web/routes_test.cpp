@@ -10,11 +10,10 @@ namespace qv::web {
 namespace {
 
 const std::set<std::string> public_routes = {
-    "POST /auth/login",   "GET /setup/status",        "POST /setup/complete",
-    "POST /setup/browse", "POST /setup/scan-configs", "POST /setup/analyze-cfg",
-    "POST /auth/login",
-    "POST /pairing/pair",
-    "GET /version",
+    "POST /auth/login",         "GET /setup/status",
+    "POST /setup/complete",     "POST /setup/browse",
+    "POST /setup/scan-configs", "POST /setup/analyze-cfg",
+    "POST /pairing/pair",       "GET /version",
 };
 
 std::string route_name(const Route& route) {

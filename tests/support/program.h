@@ -29,7 +29,6 @@ public:
     bool wait_for(std::string_view text,
                   std::chrono::milliseconds timeout = std::chrono::seconds(20)) const;
 
-    pid_t pid() const { return process_; }
     void signal(int number) const;
     // Waits for the end. The exit status, or 128 plus the signal that ended it. A program that does
     // not end in time is killed.

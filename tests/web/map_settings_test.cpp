@@ -1,6 +1,9 @@
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "base/file.h"
+#include "model/fleet.h"
 #include "model/maps.h"
 #include "net/http_server.h"
 #include "support/eventually.h"
@@ -86,6 +89,28 @@ TEST(MapConfigRoutes, a_default_replaces_a_user_edit_only_on_request) {
 
     EXPECT_EQ(app.ask("DELETE", path).status, 200);
     EXPECT_EQ(app.get(path).status, 404);
+}
+
+TEST(MapConfigRoutes, a_master_sends_a_default_to_its_bots) {
+    WebApp app(WebApp::Mode::Master);
+    app.as("admin");
+    const auto server_id = app.storage->save_server(GameServer());
+    for (const bool overwrite : {false, true}) {
+        auto response = std::async(std::launch::async, [&] {
+            return app.post("/api/v1/map-config-defaults/ut4_casa/propagate",
+                            Json{{"overwrite_user_edits", overwrite}}.dump());
+        });
+        ASSERT_TRUE(
+            test::eventually([&] { return app.master.bot_requests.queued(server_id) > 0; }));
+        const auto entry = app.master.bot_requests.take(server_id).at(0);
+        app.master.bot_requests.answer(entry.id, sync::response::Error{"disk full"});
+
+        const Json config = std::get<sync::request::SaveMapConfig>(entry.request).config;
+        EXPECT_EQ(config["id"], 0);
+        EXPECT_EQ(config["source"], "default_seed");
+        EXPECT_EQ(config.contains("overwrite_user_edits"), overwrite);
+        EXPECT_THAT(response.get().body, HasSubstr(R"("clients_sent":1,"clients_skipped":0)"));
+    }
 }
 
 class MapcycleRoutes : public testing::Test {

@@ -1,5 +1,7 @@
 #include "base/log.h"
+#include "model/fleet.h"
 #include "model/maps.h"
+#include "sync/master/master.h"
 #include "web/route.h"
 
 namespace qv::web {
@@ -44,6 +46,33 @@ bool propagate_locally(Storage& storage, MapConfig config, bool overwrite_user_e
     }
 }
 
+// Asks the bots one after another; an offline one costs the whole timeout.
+BotCounts propagate_to_bots(const Call& call, const MapConfig& config, bool overwrite_user_edits) {
+    BotCounts counts;
+    if (!call.master()) return counts;
+    std::vector<GameServer> servers;
+    try {
+        servers = call.storage().get_servers();
+    } catch (const StorageError& error) {
+        log::warn("Failed to list the servers", {{"error", error.what()}});
+    }
+
+    sync::request::SaveMapConfig request;
+    request.config = record::to_value(config);
+    // Without this key a bot keeps a record that an administrator edited.
+    if (overwrite_user_edits) request.config["overwrite_user_edits"] = true;
+    for (const GameServer& server : servers) {
+        try {
+            call.master()->send_request_to_server(server.id, request, std::chrono::seconds(10),
+                                                  call.request.stop);
+            ++counts.sent;
+        } catch (const sync::NoAnswer&) {
+            ++counts.skipped;
+        }
+    }
+    return counts;
+}
+
 Response list_map_config_defaults(const Call& call) {
     return json({{"defaults", record::to_value(call.storage().get_map_config_defaults())}});
 }
@@ -77,7 +106,7 @@ Response propagate_map_config_default(const Call& call) {
 
     const MapConfig config = seeded_config(stored_default(call, map_name));
     const bool master_updated = propagate_locally(call.storage(), config, overwrite);
-    const BotCounts bots;
+    const BotCounts bots = propagate_to_bots(call, config, overwrite);
     call.audit("mapconfig_default_propagate",
                "Propagated map-config default '{}' (overwrite_user_edits={}, master_updated={}, "
                "clients_sent={}, skipped={}, failed=0)",

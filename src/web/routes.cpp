@@ -11,24 +11,23 @@ RouteTable chat_routes();
 RouteTable command_routes();
 RouteTable config_routes();
 RouteTable game_routes();
-RouteTable map_routes();
-RouteTable note_routes();
-RouteTable penalty_routes();
-RouteTable pairing_routes();
-RouteTable player_routes();
-RouteTable player_group_routes();
-RouteTable plugin_routes();
-RouteTable restart_routes();
-RouteTable setup_routes();
-RouteTable stats_routes();
-RouteTable user_routes();
 RouteTable map_config_default_routes();
 RouteTable map_config_routes();
 RouteTable map_repo_routes();
+RouteTable map_routes();
 RouteTable mapcycle_routes();
 RouteTable migration_routes();
+RouteTable note_routes();
+RouteTable pairing_routes();
+RouteTable penalty_routes();
+RouteTable player_group_routes();
 RouteTable player_routes();
+RouteTable plugin_routes();
+RouteTable restart_routes();
 RouteTable server_cfg_routes();
+RouteTable setup_routes();
+RouteTable stats_routes();
+RouteTable user_routes();
 RouteTable version_routes();
 
 namespace {
@@ -39,26 +38,26 @@ constexpr RouteTable (*areas[])() = {
     auth_routes,
     chat_routes,
     command_routes,
+    config_routes,
     game_routes,
+    map_config_default_routes,
+    map_config_routes,
+    map_repo_routes,
     map_routes,
+    mapcycle_routes,
+    migration_routes,
     note_routes,
-    penalty_routes,
     pairing_routes,
-    player_routes,
+    penalty_routes,
     player_group_routes,
+    player_routes,
     plugin_routes,
     restart_routes,
+    server_cfg_routes,
     setup_routes,
     stats_routes,
     user_routes,
     version_routes,
-    config_routes,
-    map_config_routes,
-    map_config_default_routes,
-    map_repo_routes,
-    mapcycle_routes,
-    migration_routes,
-    server_cfg_routes,
 };
 // clang-format on
 

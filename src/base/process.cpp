@@ -12,6 +12,7 @@
 #include <array>
 #include <cerrno>
 #include <csignal>
+#include <thread>
 #include <utility>
 
 #include "base/descriptor.h"
@@ -128,6 +129,14 @@ void reap_late() {
     });
 }
 
+bool wait_for_empty_group(pid_t group, Clock::time_point deadline) {
+    while (::kill(-group, 0) == 0) {
+        if (Clock::now() >= deadline) return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    return true;
+}
+
 // A started process. It never outlives this object: what still runs is killed with its group.
 class Child {
 public:
@@ -153,6 +162,19 @@ public:
         int status = 0;
         waitpid(std::exchange(process_, 0), &status, 0);
         return WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
+    }
+
+    // Sends SIGTERM to the process group and SIGKILL to what is left of it after `grace`.
+    int terminate(std::chrono::milliseconds grace) {
+        const pid_t group = process_;
+        const Clock::time_point deadline = Clock::now() + grace;
+        ::kill(-group, SIGTERM);
+        pollfd end{ended_.get(), POLLIN, 0};
+        const bool exited = poll(&end, 1, static_cast<int>(grace.count())) > 0;
+        const int result = exited ? status() : kill();
+        if (exited && !wait_for_empty_group(group, deadline)) ::kill(-group, SIGKILL);
+        wait_for_empty_group(group, Clock::now() + end_of_killed);
+        return result;
     }
 
     int kill() {
@@ -249,7 +271,8 @@ ProcessResult run_process(const std::vector<std::string>& arguments, ProcessOpti
     const std::stop_callback on_stop(options.stop, [&] { eventfd_write(stop.get(), 1); });
 
     Pipe input, output, errors;
-    Start start(input.out.get(), output.in.get(), errors.in.get(), options.directory);
+    Start start(input.out.get(), output.in.get(), (options.merge_errors ? output : errors).in.get(),
+                options.directory);
     Child child(start.run(arguments, Environment(options.environment)));
     input.out.close();
     output.in.close();
@@ -279,7 +302,8 @@ ProcessResult run_process(const std::vector<std::string>& arguments, ProcessOpti
             running = false;
         } else if (ready(4) || left == 0) {
             result.timed_out = true;
-            result.status = child.kill();
+            const auto grace = options.termination_grace;
+            result.status = grace.count() > 0 ? child.terminate(grace) : child.kill();
             running = false;
         }
     }

@@ -28,6 +28,9 @@ struct ProcessOptions {
     // Called with each piece of output as it arrives, from the calling thread.
     std::function<void(std::string_view)> on_output = {};
     std::stop_token stop = {};  // a request ends the process like the time-out does
+    bool merge_errors = false;  // standard error goes to `output` too
+    // If not zero, a timeout or stop sends SIGTERM first, and SIGKILL only after this long.
+    std::chrono::milliseconds termination_grace = {};
 };
 
 // Runs a program with its arguments as they are (no shell), waits for it and returns what it

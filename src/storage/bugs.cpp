@@ -29,8 +29,20 @@ std::vector<BugReport> SqlStorage::list_bug_reports(std::optional<std::string_vi
         *status, limit, offset);
 }
 
+namespace {
+
+sql::Columns report_columns(const BugReport& report) {
+    return columns_of(report, {"id", "ip_address", "created_at", "updated_at"});
+}
+
+}  // namespace
+
+bool SqlStorage::change_bug_report(Id id, const std::function<void(BugReport&)>& change) {
+    return change_record<BugReport>(id, change, report_columns);
+}
+
 void SqlStorage::update_bug_report(const BugReport& report) {
-    sql::Columns columns = columns_of(report, {"id", "ip_address", "created_at", "updated_at"});
+    sql::Columns columns = report_columns(report);
     columns.push_back({"updated_at", now()});
     database_.update("bug_reports", columns, report.id);
 }
@@ -65,6 +77,11 @@ std::vector<BugJob> SqlStorage::list_bug_jobs(std::optional<Id> bug_report_id, s
         select<BugJob>(
             "WHERE bug_report_id = ? ORDER BY created_at DESC, id DESC LIMIT ? OFFSET ?"),
         *bug_report_id, limit, offset);
+}
+
+std::vector<BugJob> SqlStorage::list_unfinished_bug_jobs() {
+    return database_.all<BugJob>(
+        select<BugJob>("WHERE status NOT IN ('success', 'failed', 'cancelled') ORDER BY id"));
 }
 
 namespace {

@@ -157,12 +157,14 @@ public:
     std::vector<BugReport> list_bug_reports(std::optional<std::string_view> status,
                                             std::uint32_t limit, std::uint32_t offset) override;
     void update_bug_report(const BugReport& report) override;
+    bool change_bug_report(Id id, const std::function<void(BugReport&)>& change) override;
     void delete_bug_report(Id id) override;
     std::int64_t count_recent_bug_reports_by_ip(std::string_view ip, Time since) override;
     Id create_bug_job(const BugJob& job) override;
     std::optional<BugJob> get_bug_job(Id id) override;
     std::vector<BugJob> list_bug_jobs(std::optional<Id> bug_report_id, std::uint32_t limit,
                                       std::uint32_t offset) override;
+    std::vector<BugJob> list_unfinished_bug_jobs() override;
     void update_bug_job(const BugJob& job) override;
     bool change_bug_job(Id id, const std::function<void(BugJob&)>& change) override;
     void append_bug_job_log(Id id, std::string_view text) override;

@@ -199,7 +199,7 @@ public:
     virtual Id save_server(const GameServer& server) = 0;
     // Reads the record, lets the function change it and writes it back, with nobody in between;
     // false when there is no such record. The function must not call the store, and may be called
-    // again with a fresh record. The same holds for change_hub() and change_bug_job().
+    // again with a fresh record. The same holds for the other change_ operations.
     virtual bool change_server(Id id, const std::function<void(GameServer&)>& change) = 0;
     // Stamps last_seen unless the new status is "offline".
     virtual void update_server_status(Id id, std::string_view status,
@@ -278,12 +278,14 @@ public:
     virtual std::vector<BugReport> list_bug_reports(std::optional<std::string_view> status,
                                                     std::uint32_t limit, std::uint32_t offset) = 0;
     virtual void update_bug_report(const BugReport& report) = 0;
+    virtual bool change_bug_report(Id id, const std::function<void(BugReport&)>& change) = 0;
     virtual void delete_bug_report(Id id) = 0;
     virtual std::int64_t count_recent_bug_reports_by_ip(std::string_view ip, Time since) = 0;
     virtual Id create_bug_job(const BugJob& job) = 0;
     virtual std::optional<BugJob> get_bug_job(Id id) = 0;
     virtual std::vector<BugJob> list_bug_jobs(std::optional<Id> bug_report_id, std::uint32_t limit,
                                               std::uint32_t offset) = 0;
+    virtual std::vector<BugJob> list_unfinished_bug_jobs() = 0;
     virtual void update_bug_job(const BugJob& job) = 0;  // leaves the log as it is
     virtual bool change_bug_job(Id id, const std::function<void(BugJob&)>& change) = 0;
     virtual void append_bug_job_log(Id id, std::string_view text) = 0;

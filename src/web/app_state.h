@@ -1,12 +1,15 @@
 #pragma once
 
+#include <algorithm>
 #include <string>
 
+#include "aibug/fix_runner.h"
 #include "base/background_tasks.h"
 #include "config/config.h"
 #include "core/bot_context.h"
 #include "storage/storage.h"
 #include "web/live_feed.h"
+#include "web/rate_limiter.h"
 #include "web/tokens.h"
 
 namespace qv::sync {
@@ -26,6 +29,9 @@ struct AppState {
     LiveFeed& live_feed;
     const int password_cost = 12;           // of new password hashes
     const std::string dummy_password_hash;  // a hash of that cost, checked when a name is unknown
+    mutable RateLimiter bug_submissions{std::max(config.aibug.rate_limit_per_hour, 1u),
+                                        std::chrono::hours(1)};
+    mutable aibug::FixRunner fix_runner{storage, config.aibug};
     // Last, so that the tasks end before the other members do.
     mutable BackgroundTasks background_tasks = {};
 };

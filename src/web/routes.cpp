@@ -7,6 +7,7 @@ namespace qv::web {
 // Each is defined in the file of its area in web/api.
 RouteTable audit_routes();
 RouteTable auth_routes();
+RouteTable bug_routes();
 RouteTable chat_routes();
 RouteTable command_routes();
 RouteTable config_routes();
@@ -36,6 +37,7 @@ namespace {
 constexpr RouteTable (*areas[])() = {
     audit_routes,
     auth_routes,
+    bug_routes,
     chat_routes,
     command_routes,
     config_routes,

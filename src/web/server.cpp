@@ -27,6 +27,7 @@ void start_server(const Services& services, std::stop_token stop) {
                        .live_feed = live_feed,
                        .dummy_password_hash = hash_password(random_text(20))};
     ensure_first_account(app);
+    app.fix_runner.fail_interrupted_jobs();
 
     const Router router(app);
     const std::string address = net::address_text(settings.bind_address, settings.port);

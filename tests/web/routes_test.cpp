@@ -10,7 +10,8 @@ namespace qv::web {
 namespace {
 
 const std::set<std::string> public_routes = {
-    "POST /auth/login",         "GET /setup/status",
+    "POST /auth/login",
+    "POST /bug-reports",         "GET /setup/status",
     "POST /setup/complete",     "POST /setup/browse",
     "POST /setup/scan-configs", "POST /setup/analyze-cfg",
     "POST /pairing/pair",       "GET /version",

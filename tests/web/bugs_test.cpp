@@ -1,0 +1,85 @@
+#include "model/bugs.h"
+
+#include <gtest/gtest.h>
+
+#include "web_app.h"
+
+namespace qv::web {
+namespace {
+
+using namespace std::chrono_literals;
+
+int submit(const WebApp& app, const std::string& peer, const std::string& forwarded_for) {
+    return app.router
+        .answer(
+            {.method = "POST",
+             .path = "/api/v1/bug-reports",
+             .headers = {{"content-type", "application/json"}, {"x-forwarded-for", forwarded_for}},
+             .body = R"({"title": "It breaks"})",
+             .peer_address = peer})
+        .status;
+}
+
+TEST(BugReports, are_limited_per_address_and_only_a_local_proxy_names_it) {
+    const WebApp app;
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(submit(app, "192.0.2.1", std::to_string(i)), 201);
+    EXPECT_EQ(submit(app, "192.0.2.1", "192.0.2.2"), 429);
+    EXPECT_EQ(submit(app, "127.0.0.1", " 192.0.2.1, 10.0.0.1"), 429);
+    EXPECT_EQ(submit(app, "127.0.0.1", "192.0.2.2"), 201);
+}
+
+TEST(RateLimiter, frees_a_slot_when_an_event_leaves_the_window) {
+    RateLimiter limiter(2, 1h);
+    const auto start = RateLimiter::Clock::now();
+    EXPECT_TRUE(limiter.try_acquire("a", start));
+    EXPECT_TRUE(limiter.try_acquire("a", start + 30min));
+    EXPECT_FALSE(limiter.try_acquire("a", start + 59min));
+    EXPECT_TRUE(limiter.try_acquire("a", start + 60min));
+    EXPECT_FALSE(limiter.try_acquire("a", start + 61min));
+}
+
+TEST(BugReports, are_normalised_edited_and_deleted) {
+    WebApp app;
+    app.post("/api/v1/bug-reports",
+             R"({"title": " t ", "steps": " s ", "severity": "HIGH", "reporter_email": " "})");
+    EXPECT_EQ(app.as("admin").put("/api/v1/bug-reports/1", R"({"status": "triaged"})").status, 200);
+
+    const Json report = Json::parse(app.get("/api/v1/bug-reports/1").body)["report"];
+    EXPECT_EQ(Json({report["title"], report["steps"], report["severity"], report["reporter_email"],
+                    report["status"]}),
+              Json({"t", "s", "normal", nullptr, "triaged"}));
+    EXPECT_EQ(app.get("/api/v1/bug-reports?status=new").body, R"({"reports":[]})");
+    EXPECT_EQ(Json::parse(app.get("/api/v1/bug-reports?status=x").body)["reports"].size(), 1u);
+
+    EXPECT_EQ(app.ask("DELETE", "/api/v1/bug-reports/1").status, 200);
+    EXPECT_EQ(app.get("/api/v1/bug-reports/1").status, 404);
+}
+
+TEST(BugReports, refuse_invalid_requests_and_change_nothing) {
+    WebApp app;
+    app.as("admin").post("/api/v1/bug-reports", R"({"title": "original"})");
+    const struct {
+        const char* method;
+        std::string path;
+        Json body;
+        int status;
+        const char* error;
+    } cases[] = {
+        {"POST", "/bug-reports", {{"title", "  "}}, 400, "Title is required"},
+        {"POST", "/bug-reports", {{"title", std::string(201, 'x')}}, 400, "Input too long"},
+        {"PUT", "/bug-reports/1", {{"title", "new"}, {"severity", "x"}}, 400, "Invalid severity"},
+        {"PUT", "/bug-reports/1", {{"admin_notes", std::string(8001, 'x')}}, 400, "Notes too long"},
+        {"PUT", "/bug-reports/2", {{"title", ""}}, 404, "Not found"},
+        {"POST", "/bug-reports/1/approve", Json::object(), 503, "runner is disabled"},
+        {"POST", "/bug-jobs/1/cancel", {}, 404, "No running job with that id"},
+    };
+    for (const auto& item : cases) {
+        const Response response = app.ask(item.method, "/api/v1" + item.path, item.body.dump());
+        EXPECT_EQ(response.status, item.status) << item.error;
+        EXPECT_NE(response.body.find(item.error), std::string::npos) << response.body;
+    }
+    EXPECT_EQ(app.storage->get_bug_report(1)->title, "original");
+}
+
+}  // namespace
+}  // namespace qv::web

@@ -43,6 +43,7 @@ int count_lines(const std::filesystem::path& log) {
 // The game server's side. Now and then it waits until the bot has caught up.
 void play_a_day(const std::filesystem::path& log, int bot) {
     test::GameServer server({.log = log, .max_clients = players});
+    server.lift_flood_limit();
     const std::uint16_t port = server.port();
     if (::write(bot, &port, sizeof port) != sizeof port) return;
     server.wait_for("serverinfo", 60s);  // the last that the bot asks before it follows the log
@@ -87,7 +88,9 @@ int run_bot(const std::filesystem::path& folder, const std::filesystem::path& lo
     config.server.game_log = log.string();
     config.server.delay = 0.01;
     const auto storage = create_storage("sqlite://" + (folder / "day.db").string());
-    Bot bot(config, "", RconClient(resolve_host_port("127.0.0.1", port), "rcon-secret", 1ms),
+    Bot bot(config, "",
+            RconClient(resolve_host_port("127.0.0.1", port), "rcon-secret",
+                       RconTiming{.reply_window = 1ms, .command_interval = 0ms}),
             *storage, standalone_wording);
 
     const auto log_start = std::filesystem::file_size(log);

@@ -103,7 +103,7 @@ void log_file_to_plugin(benchmark::State& state) {
     GameLog log(path, std::chrono::milliseconds(1), "Log tailer active");
     log.open();
     const std::jthread follower =
-        start_thread("log", [&](const std::stop_token& stop) { log.follow(parser, events, stop); });
+        start_thread("log", [&](const std::stop_token& stop) { log.follow(bot, events, stop); });
     for (auto _ : state) {
         for (const LogLine& line : lines) file << line.raw << '\n';
         file << "ShutdownGame:\n" << std::flush;

@@ -111,7 +111,7 @@ void Bot::serve() {
         synchronise(context_, wording_);
         if (!is_open && !sleep_for(std::chrono::seconds(60), stop_.get_token())) return;
     }
-    game_log.follow(parser_, events_, stop_.get_token());
+    game_log.follow(context_, events_, stop_.get_token());
 }
 
 }  // namespace qv

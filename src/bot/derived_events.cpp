@@ -56,7 +56,7 @@ Event classify_team_event(Event event, const EventRegistry& events, const Client
     return event;
 }
 
-std::vector<Event> implied_by(const Event& event, const EventRegistry& events) {
+std::vector<Event> derive_flag_events(const Event& event, const EventRegistry& events) {
     std::vector<Event> implied;
     const std::string* text = event.text();
     if (!text) return implied;

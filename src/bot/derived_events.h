@@ -15,6 +15,6 @@ namespace qv {
 Event classify_team_event(Event event, const EventRegistry& events, const Clients& clients);
 
 // What the event means besides: a flag taken, dropped, returned or captured.
-std::vector<Event> implied_by(const Event& event, const EventRegistry& events);
+std::vector<Event> derive_flag_events(const Event& event, const EventRegistry& events);
 
 }  // namespace qv

@@ -1,10 +1,10 @@
 #include "bot/event_handler.h"
 
+#include <algorithm>
 #include <exception>
 #include <utility>
 
 #include "base/log.h"
-#include "base/text.h"
 #include "bot/derived_events.h"
 #include "bot/identify.h"
 #include "core/typed_passwords.h"
@@ -12,149 +12,178 @@
 namespace qv {
 namespace {
 
-constexpr IdentifyWords connect_words{
+constexpr IdentifyOptions on_connect_options{
     "CONNECT: get_client_by_guid failed — skipping DB insert to avoid duplicate row",
     "Failed to save new client", "Failed to save client on connect"};
 
-// The pairs of a user-info event; none when the text is something else.
-UserInfo read_pairs(const std::string& text) {
-    const Json pairs = Json::parse(text, nullptr, false);
-    try {
-        return pairs.get<UserInfo>();
-    } catch (const Json::exception&) {
-        return {};
+// The parser splits a chat line at its first colon, which is wrong for a name that contains one.
+void split_chat_after_name(Event& event, const Clients& clients) {
+    const std::string line = std::exchange(event.origin.chat_line, {});
+    if (line.empty()) return;
+    if (const auto speaker = clients.get_by_cid(std::to_string(*event.client_id))) {
+        for (const std::string& name : {speaker->name, speaker->display_name()}) {
+            if (!line.starts_with(name + ':')) continue;
+            const std::size_t start = line.find_first_not_of(" \t", name.size() + 1);
+            if (start != line.npos) event.data = Text{line.substr(start)};
+            return;
+        }
+    }
+    // The name is unknown, so a password command may still follow a rest of it.
+    if (!with_masked_password(*event.text())) {
+        event.data = Text{log_line_without_password(*event.text())};
     }
 }
 
-std::optional<std::int64_t> slot_of(std::string_view cid) {
-    return parse_number<std::int64_t>(cid);
+// Whether the userinfo logged at a connect replaces what "dumpuser" reported. That reply is newer:
+// the player may have changed his GUID since, or left the slot to someone else.
+bool overrules(const PlayerInfo& logged, const Client& reported) {
+    return is_other_player(reported, logged) || (reported.guid.empty() && !logged.guid.empty());
 }
 
 }  // namespace
 
 EventHandler::EventHandler(const BotContext& bot, PluginRegistry& plugins, Forward forward,
-                           Upcoming upcoming)
-    : bot_(bot), plugins_(plugins), forward_(std::move(forward)), upcoming_(std::move(upcoming)) {}
+                           Peek peek)
+    : bot_(bot), plugins_(plugins), forward_(std::move(forward)), peek_(std::move(peek)) {}
 
 void EventHandler::handle(Event event) {
+    log_position_ = std::max(log_position_, event.origin.position);
     std::vector<Event> derived;
     try {
+        split_chat_after_name(event, bot_.clients);
         event = classify_team_event(std::move(event), bot_.event_registry, bot_.clients);
         // The log names only the new map.
         if (auto* change = std::get_if<MapChange>(&event.data); change && !change->old_map) {
             change->old_map = bot_.game.get().map_name;
         }
-        derived = take_note(event);
+        derived = update_state(event);
     } catch (const std::exception& error) {
         log::error(
-            "Event handled only in part",
+            "Failed to update the state for an event",
             {{"event", bot_.event_registry.get_key(event.event_type)}, {"error", error.what()}});
     }
 
     plugins_.dispatch(event, bot_);
-    for (Event& consequence : derived) {
-        consequence.time = event.time;
-        plugins_.dispatch(consequence, bot_);
-        forward_(consequence);
+    for (Event& derived_event : derived) {
+        derived_event.time = event.time;
+        plugins_.dispatch(derived_event, bot_);
+        forward_(derived_event);
     }
     forward_(with_masked_password(event).value_or(event));
 }
 
-std::vector<Event> EventHandler::take_note(const Event& event) {
-    const std::string_view key = bot_.event_registry.get_key(event.event_type);
-    if (const auto* change = std::get_if<MapChange>(&event.data);
-        change && key == "EVT_GAME_MAP_CHANGE") {
-        map_changed(*change);
-    }
+std::vector<Event> EventHandler::update_state(const Event& event) {
+    const auto is = [&](EventKey key) { return bot_.event_registry.is(event, key); };
+    const auto* change = std::get_if<MapChange>(&event.data);
+    if (change && is("EVT_GAME_MAP_CHANGE")) on_map_change(*change);
     if (event.client_id) {
         const std::string cid = std::to_string(*event.client_id);
         const std::string* text = event.text();
-        if (key == "EVT_CLIENT_CONNECT") player_connected(cid);
-        if (key == "EVT_CLIENT_DISCONNECT") player_left(bot_, cid);
-        if (key == "EVT_CLIENT_AUTH" && text) account_known(cid, *text);
-        if (key == "EVT_CLIENT_INFO_CHANGE" && text) return user_info_changed(cid, *text);
+        if (is("EVT_CLIENT_CONNECT")) on_connect(cid);
+        if (is("EVT_CLIENT_DISCONNECT")) {
+            awaiting_userinfo_.erase(cid);
+            remove_player(bot_, cid);
+        }
+        if (is("EVT_CLIENT_AUTH") && text) on_account(cid, *text);
+        if (is("EVT_CLIENT_INFO_CHANGE")) {
+            const UserInfo pairs = read_userinfo(event);
+            if (!event.origin.is_client_userinfo) return on_userinfo_changed(cid, pairs);
+            on_client_userinfo(cid, pairs);
+        }
     }
-    return implied_by(event, bot_.event_registry);
+    return derive_flag_events(event, bot_.event_registry);
 }
 
-void EventHandler::player_connected(const std::string& cid) {
-    if (const auto logged = logged_return(cid)) return player_known(cid, *logged);
-    PlayerInfo answer;
+void EventHandler::on_map_change(const MapChange& change) {
+    bot_.game.change([&](Game& game) { game.start_map(change.new_map); });
+    for (const Client& player : bot_.clients.get_all()) {
+        bot_.clients.update(*player.cid, [](Client& live) { live.awaits_reconnect = true; });
+    }
+    log::info("Game state updated: map change", {{"map", change.new_map}});
+}
+
+void EventHandler::on_connect(const std::string& cid) {
+    awaiting_userinfo_.insert(cid);
+    // A map change reconnects everyone; one "dumpuser" each would delay the admins' commands.
+    if (const auto logged = peek_userinfo(cid); logged && is_reconnect(*logged)) {
+        return admit(*logged);
+    }
+    PlayerInfo info{.cid = cid};
     try {
-        answer = read_player_info(cid, bot_.rcon.send("dumpuser " + cid).text);
+        info = query_player_info(bot_, cid);
     } catch (const std::exception& error) {
         log::error("Failed to dumpuser on connect", {{"cid", cid}, {"error", error.what()}});
-        return;
     }
-    player_known(cid, answer);
+    Client reported(info.guid, info.name);
+    reported.ip = ip_address(info.ip);
+    const auto logged = peek_userinfo(cid);
+    admit(logged && overrules(*logged, reported) ? *logged : info);
 }
 
-// With a new map everyone connects anew, and the log's next line says who he is. To ask the server
-// about each player who is still in his slot would keep an administrator's commands waiting.
-std::optional<PlayerInfo> EventHandler::logged_return(const std::string& cid) const {
-    const auto player = bot_.clients.get_by_cid(cid);
-    if (!player || player->guid.empty() || !player->ip) return std::nullopt;
-    const auto next = upcoming_();
-    if (!next || next->client_id != slot_of(cid) || !next->text() ||
-        bot_.event_registry.get_key(next->event_type) != "EVT_CLIENT_INFO_CHANGE") {
+// The slot's ClientUserinfo line, if it is the next event.
+std::optional<PlayerInfo> EventHandler::peek_userinfo(const std::string& cid) const {
+    const std::optional<Event> next = peek_();
+    if (!next || !next->origin.is_client_userinfo || next->client_id != slot_number(cid)) {
         return std::nullopt;
     }
-    PlayerInfo logged = read_player_info(cid, read_pairs(*next->text()));
-    if (logged.guid != player->guid || ip_address(logged.ip) != player->ip) return std::nullopt;
-    return logged;
+    return read_player_info(cid, read_userinfo(*next));
 }
 
-void EventHandler::player_known(const std::string& cid, const PlayerInfo& answer) {
-    Client player = identify(bot_.storage, answer, connect_words);
-    const bool is_known = !player.name.empty();
-    player_entered(bot_, cid, std::move(player));
-
-    // While the server is silent nobody can say who he is. The poller asks again, and plugins that
-    // judge players by name or rights get to see him then.
-    if (is_known) {
-        plugins_.dispatch(bot_.event_registry.make("EVT_CLIENT_AUTH", Empty{}, slot_of(cid)), bot_);
-    }
+bool EventHandler::is_reconnect(const PlayerInfo& logged) const {
+    const auto player = bot_.clients.get_by_cid(logged.cid);
+    return player && !logged.guid.empty() && player->guid == logged.guid && player->ip &&
+           player->ip == ip_address(logged.ip);
 }
 
-void EventHandler::account_known(const std::string& cid, const std::string& account) {
-    Client seen;
+void EventHandler::admit(const PlayerInfo& info) {
+    Client player = identify(bot_.storage, info, on_connect_options);
+    player.log_position = log_position_;
+    // Plugins cannot judge a player of whom nothing is known. The poller asks again.
+    const bool is_known = !player.guid.empty() || !player.name.empty();
+    add_player(bot_, info.cid, std::move(player));
+    if (!is_known) return;
+    plugins_.dispatch(bot_.event_registry.make("EVT_CLIENT_AUTH", Empty{}, slot_number(info.cid)),
+                      bot_);
+}
+
+void EventHandler::on_account(const std::string& cid, const std::string& account) {
+    Client sighting;
     bot_.clients.update(cid, [&](Client& player) {
         player.auth = account;
         player.authl = account;
-        seen.id = player.id;
+        sighting.id = player.id;
     });
-    if (seen.id <= 0) return;
-    seen.auth = account;
+    if (sighting.id <= 0) return;
+    sighting.auth = account;
     try {
-        bot_.storage.save_client_sighting(seen);
+        bot_.storage.save_client_sighting(sighting);
     } catch (const std::exception& error) {
         log::error("Failed to save client auth", {{"error", error.what()}});
     }
 }
 
-// The server says who is in a slot now, the log who it was then. Who has left must not have typed
-// with the rights of his successor.
-void EventHandler::compare_with_log(const std::string& cid, const PlayerInfo& logged) {
+// A player can put anything into his userinfo at any time. Only the first line of a connection
+// counts, and only for his identity.
+void EventHandler::on_client_userinfo(const std::string& cid, const UserInfo& pairs) {
     const auto player = bot_.clients.get_by_cid(cid);
-    if (!player) return;
-    if (is_someone_else(*player, logged)) return player_known(cid, logged);
-    if (player->ip) return;
-    // Nobody has said yet who he is; whoever does later must speak of the same address.
-    bot_.clients.update(cid, [&](Client& live) { live.ip = ip_address(logged.ip); });
+    if (awaiting_userinfo_.erase(cid) == 0 || !player) return;
+    const PlayerInfo logged = read_player_info(cid, pairs);
+    if (overrules(logged, *player)) return admit(logged);
+    // A later "dumpuser" reply must then match this address.
+    if (!player->ip) {
+        bot_.clients.update(cid, [&](Client& live) { live.ip = ip_address(logged.ip); });
+    }
 }
 
-std::vector<Event> EventHandler::user_info_changed(const std::string& cid,
-                                                   const std::string& text) {
-    const UserInfo pairs = read_pairs(text);
-    compare_with_log(cid, read_player_info(cid, pairs));
-
+std::vector<Event> EventHandler::on_userinfo_changed(const std::string& cid,
+                                                     const UserInfo& pairs) {
     std::optional<Event> new_team;
     std::optional<Event> new_name;
     for (const auto& [key, value] : pairs) {
         if (key == "t") {
-            if (auto change = team_reported(cid, value)) new_team = std::move(change);
+            if (auto change = update_team(cid, value)) new_team = std::move(change);
         } else if (key == "n" && !value.empty()) {
-            if (auto change = name_reported(cid, value)) new_name = std::move(change);
+            if (auto change = update_name(cid, value)) new_name = std::move(change);
         }
     }
     std::vector<Event> changes;
@@ -163,7 +192,7 @@ std::vector<Event> EventHandler::user_info_changed(const std::string& cid,
     return changes;
 }
 
-std::optional<Event> EventHandler::team_reported(const std::string& cid, std::string_view value) {
+std::optional<Event> EventHandler::update_team(const std::string& cid, std::string_view value) {
     const Team team = team_from_game(value);
     bool has_changed = false;
     bot_.clients.update(cid, [&](Client& player) {
@@ -172,10 +201,10 @@ std::optional<Event> EventHandler::team_reported(const std::string& cid, std::st
     });
     if (!has_changed) return std::nullopt;
     return bot_.event_registry.make("EVT_CLIENT_TEAM_CHANGE", Text{std::string(record::word(team))},
-                                    slot_of(cid));
+                                    slot_number(cid));
 }
 
-std::optional<Event> EventHandler::name_reported(const std::string& cid, const std::string& name) {
+std::optional<Event> EventHandler::update_name(const std::string& cid, const std::string& name) {
     bool has_changed = true;
     bot_.clients.update(cid, [&](Client& player) {
         has_changed = player.name != name;
@@ -183,12 +212,7 @@ std::optional<Event> EventHandler::name_reported(const std::string& cid, const s
         player.name = name;
     });
     if (!has_changed) return std::nullopt;
-    return bot_.event_registry.make("EVT_CLIENT_NAME_CHANGE", Text{name}, slot_of(cid));
-}
-
-void EventHandler::map_changed(const MapChange& change) {
-    bot_.game.change([&](Game& game) { game.start_map(change.new_map); });
-    log::info("Game state updated: map change", {{"map", change.new_map}});
+    return bot_.event_registry.make("EVT_CLIENT_NAME_CHANGE", Text{name}, slot_number(cid));
 }
 
 }  // namespace qv

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,40 +15,43 @@
 
 namespace qv {
 
-// Does everything that an event means to the bot: keeps the table of players, the game state and
-// the store in step, hands the event and what it implies to the plugins, and then sends it on. Used
-// by one thread, event after event.
+// Processes events one at a time: updates the player table, the game state and the store,
+// dispatches the event and its derived events to the plugins, and forwards them. Not thread-safe.
 class EventHandler {
 public:
-    // Where events go when the plugins have seen them. May wait; must not throw.
+    // Receives each event after the plugins. May block; must not throw.
     using Forward = std::function<void(const Event&)>;
-    // The event that will be handled next, if it has come already.
-    using Upcoming = std::function<std::optional<Event>()>;
+    // Returns the next event if it is queued already.
+    using Peek = std::function<std::optional<Event>()>;
 
     EventHandler(
         const BotContext& bot, PluginRegistry& plugins, Forward forward,
-        Upcoming upcoming = [] { return std::nullopt; });
+        Peek peek = [] { return std::nullopt; });
 
-    // Whatever fails is logged, and the rest is still done.
+    // An error in one step is logged, and the remaining steps still run.
     void handle(Event event);
 
 private:
-    // Brings the bot up to date and returns what became of it besides the event itself.
-    std::vector<Event> take_note(const Event& event);
-    void player_connected(const std::string& cid);
-    std::optional<PlayerInfo> logged_return(const std::string& cid) const;
-    void player_known(const std::string& cid, const PlayerInfo& answer);
-    void compare_with_log(const std::string& cid, const PlayerInfo& logged);
-    void account_known(const std::string& cid, const std::string& account);
-    std::vector<Event> user_info_changed(const std::string& cid, const std::string& text);
-    std::optional<Event> team_reported(const std::string& cid, std::string_view value);
-    std::optional<Event> name_reported(const std::string& cid, const std::string& name);
-    void map_changed(const MapChange& change);
+    // Returns the derived events.
+    std::vector<Event> update_state(const Event& event);
+    void on_map_change(const MapChange& change);
+    void on_connect(const std::string& cid);
+    void on_account(const std::string& cid, const std::string& account);
+    void on_client_userinfo(const std::string& cid, const UserInfo& pairs);
+    std::vector<Event> on_userinfo_changed(const std::string& cid, const UserInfo& pairs);
+
+    std::optional<PlayerInfo> peek_userinfo(const std::string& cid) const;
+    bool is_reconnect(const PlayerInfo& logged) const;
+    void admit(const PlayerInfo& info);
+    std::optional<Event> update_team(const std::string& cid, std::string_view value);
+    std::optional<Event> update_name(const std::string& cid, const std::string& name);
 
     const BotContext& bot_;
     PluginRegistry& plugins_;
     Forward forward_;
-    Upcoming upcoming_;
+    Peek peek_;
+    std::uint64_t log_position_ = 0;           // of the latest event from the log
+    std::set<std::string> awaiting_userinfo_;  // slots without a ClientUserinfo since their connect
 };
 
 }  // namespace qv

@@ -6,12 +6,13 @@
 
 #include "base/log.h"
 #include "base/thread.h"
+#include "parsers/urbanterror/replies.h"
 
 namespace qv {
 
 GameLog::GameLog(std::filesystem::path path, std::chrono::nanoseconds poll_interval,
-                 std::string_view following)
-    : path_(std::move(path)), poll_interval_(poll_interval), following_(following) {}
+                 std::string_view started_message)
+    : path_(std::move(path)), poll_interval_(poll_interval), started_message_(started_message) {}
 
 bool GameLog::open() {
     log::info("Starting log tailer", {{"path", path_.string()}});
@@ -27,13 +28,13 @@ bool GameLog::open() {
     }
 }
 
-void GameLog::follow(const GameParser& parser, Queue<Event>& events, const std::stop_token& stop) {
-    log::info(following_, {{"path", path_.string()}});
+void GameLog::follow(const BotContext& bot, Queue<Event>& events, const std::stop_token& stop) {
+    log::info(started_message_, {{"path", path_.string()}});
     while (!stop.stop_requested()) {
         try {
-            follow_opened(parser, events, stop);
+            read_events(bot, events, stop);
         } catch (const std::exception& error) {
-            // The tailer keeps its place in the log, so nothing is missed meanwhile.
+            // The tailer keeps its position, so no line is missed.
             log::warn("Log tailer stopped, retrying in 30s",
                       {{"path", path_.string()}, {"error", error.what()}});
             sleep_for(std::chrono::seconds(30), stop);
@@ -41,12 +42,30 @@ void GameLog::follow(const GameParser& parser, Queue<Event>& events, const std::
     }
 }
 
-void GameLog::follow_opened(const GameParser& parser, Queue<Event>& events,
-                            const std::stop_token& stop) {
+void GameLog::read_events(const BotContext& bot, Queue<Event>& events,
+                          const std::stop_token& stop) {
     while (auto line = tailer_->next_line(stop)) {
         LogLine read{*line, std::nullopt, *std::move(line)};
-        ParsedAction action = parser.parse_line(read);
-        if (auto* event = std::get_if<Event>(&action)) events.push(std::move(*event));
+        ParsedAction action = bot.parser.parse_line(read);
+        if (auto* event = std::get_if<Event>(&action)) {
+            track_event(*event, bot);
+            events.push(std::move(*event));
+        }
+    }
+}
+
+void track_event(Event& event, const BotContext& bot) {
+    const EventRegistry& events = bot.event_registry;
+    SlotTracker& slots = *bot.clients.slots();
+    event.origin.position = slots.advance();
+    if (events.is(event, "EVT_GAME_MAP_CHANGE")) slots.map_started();
+    if (!event.client_id) return;
+    const std::int64_t slot = *event.client_id;
+    if (events.is(event, "EVT_CLIENT_CONNECT")) slots.connected(slot);
+    if (events.is(event, "EVT_CLIENT_DISCONNECT")) slots.disconnected(slot);
+    if (event.origin.is_client_userinfo) {
+        const PlayerInfo info = read_player_info(std::to_string(slot), read_userinfo(event));
+        slots.userinfo_logged(slot, info.guid, ip_address(info.ip));
     }
 }
 

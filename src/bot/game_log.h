@@ -7,33 +7,36 @@
 #include <string_view>
 
 #include "base/queue.h"
+#include "core/bot_context.h"
 #include "core/event.h"
-#include "core/game_parser.h"
 #include "core/log_follower.h"
 
 namespace qv {
 
-// Turns what the game server writes into its log into events.
+// Reads the game log and turns its lines into events.
 class GameLog {
 public:
-    // `following` is the log message for when the reading begins.
+    // `started_message` is logged when follow() begins.
     GameLog(std::filesystem::path path, std::chrono::nanoseconds poll_interval,
-            std::string_view following);
+            std::string_view started_message);
 
-    // Marks the log's present end; follow() begins there. Returns whether the log could be opened;
-    // the caller tries again after a minute when not.
+    // Opens the log at its current end, where follow() begins. False, after logging the error, when
+    // it cannot be opened.
     bool open();
 
-    // Puts the events on the queue in the log's order, waiting while it is full, until the stop.
-    void follow(const GameParser& parser, Queue<Event>& events, const std::stop_token& stop);
+    // Queues the events in log order, waiting while the queue is full, until a stop is requested.
+    void follow(const BotContext& bot, Queue<Event>& events, const std::stop_token& stop);
 
 private:
-    void follow_opened(const GameParser& parser, Queue<Event>& events, const std::stop_token& stop);
+    void read_events(const BotContext& bot, Queue<Event>& events, const std::stop_token& stop);
 
     std::filesystem::path path_;
     std::chrono::nanoseconds poll_interval_;
-    std::string_view following_;
+    std::string_view started_message_;
     std::optional<LogTailer> tailer_;
 };
+
+// Reports an event that was just read to the slot tracker, and sets its log position.
+void track_event(Event& event, const BotContext& bot);
 
 }  // namespace qv

@@ -1,5 +1,6 @@
 #include "bot/identify.h"
 
+#include <algorithm>
 #include <exception>
 #include <optional>
 
@@ -8,24 +9,24 @@
 namespace qv {
 namespace {
 
-void lay_over(Client& player, const PlayerInfo& answer) {
-    player.cid = answer.cid;
+void merge_info(Client& player, const PlayerInfo& info) {
+    player.cid = info.cid;
     player.connected = true;
-    if (auto address = ip_address(answer.ip)) player.ip = std::move(address);
-    if (!answer.name.empty()) {
-        player.name = answer.name;
-        player.current_name = answer.name;
+    if (auto address = ip_address(info.ip)) player.ip = std::move(address);
+    if (!info.name.empty()) {
+        player.name = info.name;
+        player.current_name = info.name;
     }
-    if (!answer.authl.empty()) {
-        player.auth = answer.authl;
-        player.authl = answer.authl;
+    if (!info.authl.empty()) {
+        player.auth = info.authl;
+        player.authl = info.authl;
     }
-    if (!answer.cg_rgb.empty()) player.armband = answer.cg_rgb;
-    if (!answer.gear.empty()) player.gear = answer.gear;
+    if (!info.cg_rgb.empty()) player.armband = info.cg_rgb;
+    if (!info.gear.empty()) player.gear = info.gear;
 }
 
-// Stores a player whom nobody knew. Another writer may have been quicker; his row is taken then.
-std::optional<Client> insert(Storage& storage, Client player, const IdentifyWords& words) {
+// Inserts a new player. If another writer inserted him first, returns that row.
+std::optional<Client> insert(Storage& storage, Client player, const IdentifyOptions& options) {
     try {
         player.id = storage.save_client(player);
         return player;
@@ -33,29 +34,28 @@ std::optional<Client> insert(Storage& storage, Client player, const IdentifyWord
         try {
             if (auto stored = storage.get_client_by_guid(player.guid)) return stored;
         } catch (const std::exception&) {
-            // The first failure says more.
+            // The insert error is the one to log.
         }
-        log::error(words.insert_failed, {{"guid", player.guid}, {"error", error.what()}});
+        log::error(options.insert_failed, {{"guid", player.guid}, {"error", error.what()}});
         return std::nullopt;
     }
 }
 
-// The stored record, whole. Nothing when the store fails: to insert a row then would make a second
-// one for a player who has one.
-std::optional<Client> find_or_insert(Storage& storage, const Client& seen,
-                                     const IdentifyWords& words) {
-    if (seen.guid.empty()) return std::nullopt;
+// Nothing when the look-up fails: inserting a row then could duplicate an existing player.
+std::optional<Client> find_or_insert(Storage& storage, const Client& reported,
+                                     const IdentifyOptions& options) {
+    if (reported.guid.empty()) return std::nullopt;
     try {
-        if (auto stored = storage.get_client_by_guid(seen.guid)) return stored;
+        if (auto stored = storage.get_client_by_guid(reported.guid)) return stored;
     } catch (const std::exception& error) {
-        log::warn(words.lookup_failed, {{"guid", seen.guid}, {"error", error.what()}});
+        log::warn(options.lookup_failed, {{"guid", reported.guid}, {"error", error.what()}});
         return std::nullopt;
     }
-    return insert(storage, seen, words);
+    return insert(storage, reported, options);
 }
 
-void save_what_was_seen(Storage& storage, const Client& player, const IdentifyWords& words) {
-    if (!player.name.empty()) {
+void save_sighting(Storage& storage, const Client& player, const IdentifyOptions& options) {
+    if (options.counts_alias && !player.name.empty()) {
         try {
             storage.save_alias(player.id, player.name);
         } catch (const std::exception& error) {
@@ -63,62 +63,80 @@ void save_what_was_seen(Storage& storage, const Client& player, const IdentifyWo
         }
     }
     try {
-        Client seen = player;
-        seen.last_visit.reset();  // written when he leaves
-        storage.save_client_sighting(seen);
+        Client reported = player;
+        reported.last_visit.reset();  // written when he leaves
+        storage.save_client_sighting(reported);
     } catch (const std::exception& error) {
-        log::error(words.save_failed, {{"error", error.what()}});
+        log::error(options.save_failed, {{"error", error.what()}});
+    }
+}
+
+// False after a store error; the poller checks again.
+bool check_ban(Storage& storage, const Client& player) {
+    try {
+        return storage.is_banned(player.id);
+    } catch (const std::exception& error) {
+        log::warn("Ban check failed", {{"id", player.id}, {"error", error.what()}});
+        return false;
     }
 }
 
 }  // namespace
 
-Client identify(Storage& storage, const PlayerInfo& answer, const IdentifyWords& words) {
-    Client seen(answer.guid, answer.name);
-    lay_over(seen, answer);
+Client identify(Storage& storage, const PlayerInfo& info, const IdentifyOptions& options) {
+    Client reported(info.guid, info.name);
+    merge_info(reported, info);
 
-    std::optional<Client> player = find_or_insert(storage, seen, words);
-    if (!player) return seen;
-    lay_over(*player, answer);
-    save_what_was_seen(storage, *player, words);
+    std::optional<Client> player = find_or_insert(storage, reported, options);
+    if (!player) return reported;
+    merge_info(*player, info);
+    save_sighting(storage, *player, options);
+    player->banned = check_ban(storage, *player);
     return *std::move(player);
 }
 
-bool is_someone_else(const Client& player, const PlayerInfo& answer) {
-    // A long line of the log may end within the GUID.
-    const bool has_other_guid =
-        !answer.guid.empty() && !player.guid.empty() && !player.guid.starts_with(answer.guid);
-    const auto address = ip_address(answer.ip);
-    return has_other_guid || (address && player.ip && address != player.ip);
+PlayerInfo query_player_info(const BotContext& bot, const std::string& cid) {
+    return read_player_info(cid, bot.rcon.send("dumpuser " + cid, bot.send_options).text);
 }
 
-void player_entered(const BotContext& bot, const std::string& cid, Client player) {
-    const auto before = bot.clients.get_by_cid(cid);
-    if (before && !player.guid.empty() && before->guid == player.guid) {
-        bot.clients.update_same(cid, before->serial,
-                                [&](Client& live) { renew_record(live, std::move(player)); });
+bool is_other_player(const Client& player, const PlayerInfo& info) {
+    return is_other_player(player, info.guid, ip_address(info.ip));
+}
+
+void add_player(const BotContext& bot, const std::string& cid, Client player) {
+    const auto previous = bot.clients.get_by_cid(cid);
+    if (previous && !player.guid.empty() && previous->guid == player.guid) {
+        bot.clients.update_same(cid, previous->serial, [&](Client& live) {
+            refresh_record(live, std::move(player));
+            live.awaits_reconnect = false;
+        });
     } else {
-        if (before) player_left(bot, cid);
+        if (previous) remove_player(bot, cid);
         bot.clients.connect(cid, std::move(player));
     }
 }
 
-void player_left(const BotContext& bot, std::string_view cid) {
-    const auto player = bot.clients.disconnect(cid);
-    if (!player || player->id <= 0) return;
+void remove_player(const BotContext& bot, std::string_view cid) {
+    if (const auto player = bot.clients.disconnect(cid)) save_last_visit(bot.storage, *player);
+}
+
+void save_last_visit(Storage& storage, const Client& player) {
+    if (player.id <= 0) return;
     Client visit;
-    visit.id = player->id;
+    visit.id = player.id;
     visit.last_visit = now();
     try {
-        bot.storage.save_client_sighting(visit);
+        storage.save_client_sighting(visit);
     } catch (const std::exception& error) {
         log::error("Failed to save last visit", {{"id", visit.id}, {"error", error.what()}});
     }
 }
 
-void renew_record(Client& live, Client record) {
+void refresh_record(Client& live, Client record) {
     record.cid = live.cid;
     record.serial = live.serial;
+    record.log_position = std::max(record.log_position, live.log_position);
+    record.awaits_reconnect = live.awaits_reconnect;
     record.team = live.team;
     record.score = live.score;
     record.ping = live.ping;

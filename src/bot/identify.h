@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "core/bot_context.h"
@@ -9,31 +10,36 @@
 
 namespace qv {
 
-// What the log says when the store fails an identification, in the words of the task that asked.
-struct IdentifyWords {
+// What differs between the callers of identify().
+struct IdentifyOptions {
+    // Log messages for store errors.
     std::string_view lookup_failed;
     std::string_view insert_failed;
     std::string_view save_failed;
+    bool counts_alias = true;
 };
 
-// The player as the store and the game server's answer describe him together: his stored record, or
-// a new one stored just now, with the answer laid over it. What was learned is saved and his name
-// counted among his aliases. Never throws: a player without a GUID, or one whom the store could not
-// look up, comes back unstored (id 0) and is tried again by the poller.
-Client identify(Storage& storage, const PlayerInfo& answer, const IdentifyWords& words);
+// Returns the player's stored record, inserted if he is new, merged with what the game reports and
+// marked if he is banned. Saves the reported values and counts the name as an alias. Never throws:
+// without a GUID, or after a store error, the result has id 0 and the poller tries again.
+Client identify(Storage& storage, const PlayerInfo& info, const IdentifyOptions& options);
 
-// True when the answer is about somebody else than the player: slots change hands while the bot is
-// still busy with what happened before.
-bool is_someone_else(const Client& player, const PlayerInfo& answer);
+// Asks the game server for the slot's userinfo. Only `cid` is set when the server stays silent or
+// the slot is empty. Throws Error when the exchange fails.
+PlayerInfo query_player_info(const BotContext& bot, const std::string& cid);
 
-// Puts an identified player into the table. Whom it holds in that slot already has never left: what
-// plugins remember of him and the mask of his level last.
-void player_entered(const BotContext& bot, const std::string& cid, Client player);
+// Whether the info describes someone else: a slot can change hands while the bot lags.
+bool is_other_player(const Client& player, const PlayerInfo& info);
 
-// Takes the player out of the table and stores when he was last seen.
-void player_left(const BotContext& bot, std::string_view cid);
+// Puts an identified player into the table. If he is in that slot already, he keeps his connection
+// state, such as plugin variables and his level mask.
+void add_player(const BotContext& bot, const std::string& cid, Client player);
 
-// Gives a connected player another record of himself. What lasts as long as his connection stays.
-void renew_record(Client& live, Client record);
+// Removes the slot's player from the table and stores the time of his last visit.
+void remove_player(const BotContext& bot, std::string_view cid);
+void save_last_visit(Storage& storage, const Client& player);
+
+// Replaces a connected player's record with a newer one, keeping his connection state.
+void refresh_record(Client& live, Client record);
 
 }  // namespace qv

@@ -1,95 +1,139 @@
 #include "bot/poller.h"
 
+#include <algorithm>
 #include <chrono>
 #include <exception>
 #include <utility>
 
 #include "base/log.h"
-#include "base/text.h"
 #include "base/thread.h"
 #include "bot/identify.h"
 #include "bot/startup_sync.h"
+#include "plugins/admin/ban_check.h"
 
 namespace qv {
 namespace {
 
-constexpr IdentifyWords poller_words{"Poller: get_client_by_guid failed while promoting",
-                                     "Poller: failed to promote empty-guid client",
-                                     "Poller: failed to save client"};
+constexpr IdentifyOptions promotion{"Poller: get_client_by_guid failed while promoting",
+                                    "Poller: failed to promote empty-guid client",
+                                    "Poller: failed to save client"};
 
-// A server that does not answer is asked again at the next turn; that is worth no line in the log.
-template <class Question>
-void ask(Question&& question) {
+// Every step is repeated at a later tick, so its errors are only logged at DEBUG.
+void try_step(const std::function<void()>& step) {
     try {
-        question();
+        step();
     } catch (const std::exception& error) {
-        log::debug("Poller: question failed", {{"error", error.what()}});
+        log::debug("Poller: step failed", {{"error", error.what()}});
     }
 }
 
 }  // namespace
 
-Poller::Poller(const BotContext& bot, std::function<void(Event)> announce)
-    : bot_(bot), announce_(std::move(announce)) {}
+Poller::Poller(const BotContext& bot, std::function<void(Event)> publish)
+    : bot_(bot), publish_(std::move(publish)) {
+    bot_.send_options.priority = Priority::poll;
+}
 
 void Poller::run(const std::stop_token& stop) {
     for (std::uint64_t number = 1; sleep_for(std::chrono::seconds(5), stop); ++number) {
-        turn(number, stop);
+        tick(number, stop);
     }
 }
 
-void Poller::turn(std::uint64_t number, const std::stop_token& stop) {
-    ask([&] { refresh_scores(); });
+void Poller::tick(std::uint64_t number, const std::stop_token& stop) {
+    try_step([&] { poll_status(); });
     if (number % 3 == 0) {
         for (const Client& player : bot_.clients.get_all()) {
             if (stop.stop_requested()) return;
-            if (player.cid) ask([&] { refresh_player(player); });
+            try_step([&] { refresh_player(player); });
         }
     }
-    if (number % 6 == 0) ask([&] { refresh_server_info(bot_); });
+    if (number % 6 == 0) try_step([&] { refresh_server_info(bot_); });
 }
 
-void Poller::refresh_scores() {
-    for (const StatusPlayer& row : read_status(bot_.rcon.send("status").text)) {
-        bot_.clients.update(row.slot, [&](Client& player) {
-            player.score = row.score;
-            player.ping = row.ping;
-        });
+void Poller::poll_status() {
+    // Taken first: the reply says nothing about players who join after the query.
+    const std::vector<Client> players = bot_.clients.get_all();
+    const std::string reply = bot_.rcon.send("status", bot_.send_options).text;
+    const std::vector<StatusPlayer> rows = read_status(reply);
+    for (const Client& player : players) {
+        const auto row = std::ranges::find(rows, *player.cid, &StatusPlayer::slot);
+        if (row != rows.end()) {
+            try_step([&] { check_present_player(player, *row); });
+        } else if (player.awaits_reconnect && has_status_header(reply)) {
+            remove_if_not_reconnected(player);
+        }
     }
+}
+
+void Poller::check_present_player(const Client& player, const StatusPlayer& row) {
+    bot_.clients.update_same(*player.cid, player.serial, [&](Client& live) {
+        live.score = row.score;
+        live.ping = row.ping;
+    });
+    if (player.id <= 0) {
+        // The store failed when he joined. His promotion triggers the ban check.
+        if (player.guid.empty()) return;
+        return promote(player, {.cid = *player.cid,
+                                .name = player.name,
+                                .guid = player.guid,
+                                .ip = player.ip.value_or("")});
+    }
+    const bool is_banned = bot_.storage.is_banned(player.id);
+    if (is_banned != player.banned) {
+        bot_.clients.update_same(*player.cid, player.serial,
+                                 [&](Client& live) { live.banned = is_banned; });
+    }
+    if (is_banned && player.ip && player.ip == ip_address(row.ip())) {
+        kick_banned_player(bot_.queued(Priority::penalty), player);
+    }
+}
+
+// A server that crashed logs a map start, but no disconnect for the players that it lost.
+void Poller::remove_if_not_reconnected(const Client& player) {
+    const auto removed = bot_.clients.disconnect_if(*player.cid, [&](const Client& live) {
+        return live.serial == player.serial && live.awaits_reconnect;
+    });
+    if (!removed) return;
+    log::info("Poller: removed a player who did not reconnect after the map start",
+              {{"cid", *player.cid}, {"name", player.name}});
+    save_last_visit(bot_.storage, *removed);
 }
 
 void Poller::refresh_player(const Client& player) {
-    const PlayerInfo answer =
-        read_player_info(*player.cid, bot_.rcon.send("dumpuser " + *player.cid).text);
-    if (is_someone_else(player, answer)) return;
-    if (player.id == 0 && !answer.guid.empty()) promote(player, answer);
+    const PlayerInfo info = query_player_info(bot_, *player.cid);
+    if (is_other_player(player, info)) return;
+    if (player.guid.empty() && !info.guid.empty()) promote(player, info);
 
-    Client seen;
+    Client sighting;
     bot_.clients.update_same(*player.cid, player.serial, [&](Client& live) {
-        if (!answer.gear.empty()) live.gear = answer.gear;
-        if (!answer.cg_rgb.empty()) live.armband = answer.cg_rgb;
-        if (!answer.name.empty()) live.current_name = answer.name;
-        if (answer.authl.empty()) return;
-        live.authl = answer.authl;
-        live.auth = answer.authl;
-        seen.id = live.id;
-        seen.name = live.name;
-        seen.auth = live.auth;
+        if (!info.gear.empty()) live.gear = info.gear;
+        if (!info.cg_rgb.empty()) live.armband = info.cg_rgb;
+        if (!info.name.empty()) live.current_name = info.name;
+        if (info.authl.empty()) return;
+        live.authl = info.authl;
+        live.auth = info.authl;
+        sighting.id = live.id;
+        sighting.name = live.name;
+        sighting.auth = live.auth;
     });
-    if (seen.id > 0) bot_.storage.save_client_sighting(seen);
+    if (sighting.id > 0) bot_.storage.save_client_sighting(sighting);
 }
 
-void Poller::promote(const Client& player, const PlayerInfo& answer) {
-    const Client known = identify(bot_.storage, answer, poller_words);
-    if (known.id <= 0) return;
-    const bool is_here = bot_.clients.update_same(*player.cid, player.serial,
-                                                  [&](Client& live) { renew_record(live, known); });
-    if (!is_here) return;
+void Poller::promote(const Client& player, const PlayerInfo& info) {
+    const Client record = identify(bot_.storage, info, promotion);
+    bool is_promoted = false;
+    bot_.clients.update_same(*player.cid, player.serial, [&](Client& live) {
+        // The first GUID reported for a connection is final, even if it cannot be stored yet.
+        if (live.guid.empty()) live.guid = info.guid;
+        is_promoted = record.id > 0 && live.id <= 0 && live.guid == info.guid;
+        if (is_promoted) refresh_record(live, record);
+    });
+    if (!is_promoted) return;
     log::info("Poller: promoted late-guid client to DB",
-              {{"cid", *player.cid}, {"id", known.id}, {"guid", known.guid}});
-    // Whoever judges players by their record, the ban check above all, has not seen his yet.
-    announce_(bot_.event_registry.make("EVT_CLIENT_AUTH", Empty{},
-                                       parse_number<std::int64_t>(*player.cid)));
+              {{"cid", *player.cid}, {"id", record.id}, {"guid", record.guid}});
+    // The plugins, above all the ban check, have not seen his record yet.
+    publish_(bot_.event_registry.make("EVT_CLIENT_AUTH", Empty{}, slot_number(*player.cid)));
 }
 
 }  // namespace qv

@@ -3,32 +3,36 @@
 #include <cstdint>
 #include <functional>
 #include <stop_token>
+#include <vector>
 
 #include "core/bot_context.h"
 #include "parsers/urbanterror/replies.h"
 
 namespace qv {
 
-// Asks the game server over and over for what its log does not tell: scores and pings, accounts and
-// gear, the server's variables; and identifies players whose GUID arrived late. It neither adds
-// players to the table nor removes them.
+// Polls the game server for what its log does not report: scores, pings, accounts, gear and server
+// variables. It also repairs what the event handler missed: it stores players who have no database
+// id yet, kicks banned players, and removes players lost in a server crash. It never adds a player
+// to the table.
 class Poller {
 public:
-    // `announce` gets the event that a player is known now, and may wait.
-    Poller(const BotContext& bot, std::function<void(Event)> announce);
+    // `publish` gets "EVT_CLIENT_AUTH" for a player who was identified late. It may block.
+    Poller(const BotContext& bot, std::function<void(Event)> publish);
 
-    // A turn every 5 seconds until the stop.
+    // Ticks every 5 seconds until a stop is requested.
     void run(const std::stop_token& stop);
-    // The questions that are due at that turn, counted from 1. Never throws.
-    void turn(std::uint64_t number, const std::stop_token& stop = {});
+    // Runs the queries that are due at that tick, counted from 1. Never throws.
+    void tick(std::uint64_t number, const std::stop_token& stop = {});
 
 private:
-    void refresh_scores();
+    void poll_status();
+    void check_present_player(const Client& player, const StatusPlayer& row);
+    void remove_if_not_reconnected(const Client& player);
     void refresh_player(const Client& player);
-    void promote(const Client& player, const PlayerInfo& answer);
+    void promote(const Client& player, const PlayerInfo& info);
 
-    const BotContext& bot_;
-    std::function<void(Event)> announce_;
+    BotContext bot_;  // sends with Priority::poll
+    std::function<void(Event)> publish_;
 };
 
 }  // namespace qv

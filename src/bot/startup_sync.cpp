@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <exception>
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -14,22 +15,46 @@
 namespace qv {
 namespace {
 
-constexpr IdentifyWords sync_words{"Startup sync: get_client_by_guid failed",
-                                   "Startup sync: failed to save client",
-                                   "Startup sync: failed to save client auth"};
+constexpr IdentifyOptions sync_options{"Startup sync: get_client_by_guid failed",
+                                       "Startup sync: failed to save client",
+                                       "Startup sync: failed to save client auth"};
 
-void add_player(const BotContext& bot, const StatusPlayer& row) {
-    PlayerInfo answer;
+// The player's userinfo. Without a reply, what the status row shows: the poller asks for his GUID
+// later. Nothing when the reply has no GUID, as for the game's bots.
+std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& row) {
     try {
-        answer = read_player_info(row.slot, bot.rcon.send("dumpuser " + row.slot).text);
+        const RconReply reply = bot.rcon.send("dumpuser " + row.slot);
+        if (!reply.answered) throw Error("no answer");
+        PlayerInfo info = read_player_info(row.slot, reply.text);
+        if (info.guid.empty()) return std::nullopt;
+        return info;
     } catch (const std::exception& error) {
         log::error("Startup sync: dumpuser failed", {{"slot", row.slot}, {"error", error.what()}});
-        return;
     }
-    if (answer.guid.empty()) return;
+    std::string_view name = row.name;
+    if (name.ends_with("^7")) name.remove_suffix(2);
+    return PlayerInfo{.cid = row.slot, .name = std::string(name), .ip = row.ip()};
+}
 
-    const Client player = identify(bot.storage, answer, sync_words);
-    player_entered(bot, row.slot, player);
+void register_player(const BotContext& bot, const StatusPlayer& row) {
+    const std::uint64_t log_position = bot.clients.slots()->position();
+    std::optional<PlayerInfo> info = query_row(bot, row);
+    if (!info) return;
+
+    IdentifyOptions options = sync_options;
+    const std::optional<Client> known = bot.clients.get_by_cid(row.slot);
+    if (known && !known->guid.empty()) {
+        // While the log reports every connect, a different GUID from the same address means that
+        // the player has changed it. His first one stays.
+        const bool keeps_guid =
+            log_position > 0 ? bot.clients.slots()->still_holds(*known) : info->guid.empty();
+        if (keeps_guid && known->ip == ip_address(info->ip)) info->guid = known->guid;
+        options.counts_alias =
+            known->id <= 0 || known->guid != info->guid || known->name != info->name;
+    }
+    Client player = identify(bot.storage, *info, options);
+    player.log_position = log_position;
+    add_player(bot, row.slot, player);
     bot.clients.update(row.slot, [&](Client& live) {
         live.score = row.score;
         live.ping = row.ping;
@@ -38,17 +63,17 @@ void add_player(const BotContext& bot, const StatusPlayer& row) {
               {{"slot", row.slot}, {"name", player.name}, {"guid", player.guid}});
 }
 
-// The server names no one in a slot that the table holds.
-bool is_gone(const BotContext& bot, const std::string& cid) {
+// Whether the server confirms that the slot is empty.
+bool is_slot_empty(const BotContext& bot, const std::string& cid) {
     const RconReply reply = bot.rcon.send("dumpuser " + cid);
     return reply.answered && read_player_info(cid, reply.text).name.empty();
 }
 
-void remove_the_gone(const BotContext& bot, const std::vector<StatusPlayer>& present) {
+void remove_absent_players(const BotContext& bot, const std::vector<StatusPlayer>& present) {
     for (const Client& player : bot.clients.get_all()) {
         const std::string cid = player.cid.value_or("");
         if (std::ranges::find(present, cid, &StatusPlayer::slot) != present.end()) continue;
-        if (is_gone(bot, cid)) player_left(bot, cid);
+        if (is_slot_empty(bot, cid)) remove_player(bot, cid);
     }
 }
 
@@ -62,13 +87,13 @@ void load_players(const BotContext& bot) {
             return;
         }
         present = read_status(reply.text);
-        remove_the_gone(bot, present);
+        remove_absent_players(bot, present);
     } catch (const std::exception& error) {
         log::error("Startup sync: RCON status query failed", {{"error", error.what()}});
         return;
     }
     log::info("Startup sync: found players from RCON status", {{"count", present.size()}});
-    for (const StatusPlayer& row : present) add_player(bot, row);
+    for (const StatusPlayer& row : present) register_player(bot, row);
 }
 
 void load_teams(const BotContext& bot) {
@@ -79,7 +104,7 @@ void load_teams(const BotContext& bot) {
             bot.clients.update(player.slot, [&](Client& found) { found.team = player.team; });
         }
     } catch (const std::exception&) {
-        return;  // sides are told again with the next change
+        return;  // the log reports each team again when it changes
     }
     log::info("Startup sync: player teams loaded");
 }
@@ -107,7 +132,7 @@ void synchronise(const BotContext& bot, const BotWording& wording) {
 }
 
 bool refresh_server_info(const BotContext& bot) {
-    const RconReply reply = bot.rcon.send("serverinfo");
+    const RconReply reply = bot.rcon.send("serverinfo", bot.send_options);
     if (!reply.answered) return false;
     auto variables = read_server_info(reply.text);
     const auto value = [&](const char* name) -> std::optional<std::string> {

@@ -137,6 +137,7 @@ TEST_F(EventHandling, asks_nobody_about_a_player_who_comes_back_with_a_new_map) 
         const ParsedAction action = parser.parse_line({line, std::nullopt, line});
         next = std::holds_alternative<Event>(action) ? std::optional(std::get<Event>(action))
                                                      : std::nullopt;
+        clients.update("3", [](Client& player) { player.ip = "10.0.0.5"; });
         const std::size_t asked = server.commands("dumpuser").size();
         handler.handle(connect);
         EXPECT_EQ(server.commands("dumpuser").size() - asked, questions) << line;
@@ -216,7 +217,12 @@ TEST_F(EventHandling, takes_the_world_for_no_player) {
 
 TEST_F(EventHandling, starts_a_map) {
     game.change([](Game& now) { now.round_number = 7; });
+    clients.connect("3", Client("GUID1", "Rico"));
     handle_line(R"(InitGame: \g_gametype\7\mapname\ut4_casa)");
+    EXPECT_TRUE(clients.get_by_cid("3")->awaits_reconnect);
+    server.join(3, {.guid = "GUID1"});
+    handle("EVT_CLIENT_CONNECT");
+    EXPECT_FALSE(clients.get_by_cid("3")->awaits_reconnect);
     EXPECT_EQ(game.get().map_name, "ut4_casa");
     EXPECT_EQ(game.get().round_number, 1U);
 }

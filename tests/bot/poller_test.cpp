@@ -6,6 +6,7 @@
 
 #include "bot/startup_sync.h"
 #include "bot_parts.h"
+#include "model/alias.h"
 
 namespace qv {
 namespace {
@@ -28,10 +29,10 @@ protected:
         return storage->save_client(player);
     }
 
-    std::vector<std::string> announced_;
+    std::vector<std::string> published_;
     Poller poller_{
         bot, [this](const Event& event) {
-            announced_.push_back(describe(event) + " " + std::to_string(event.client_id.value()));
+            published_.push_back(describe(event) + " " + std::to_string(event.client_id.value()));
         }};
 };
 
@@ -40,9 +41,9 @@ TEST_F(Polling, gives_a_late_guid_its_whole_record_and_has_it_judged) {
     server.join(3, {.name = "Rico", .guid = "GUID1", .gear = "GLAORWA"});
     connect_unknown("3");
 
-    poller_.turn(1);
-    EXPECT_EQ(clients.get_by_cid("3")->id, 0) << "players are asked at every third turn";
-    poller_.turn(3);
+    poller_.tick(1);
+    EXPECT_EQ(clients.get_by_cid("3")->id, 0) << "players are asked at every third tick";
+    poller_.tick(3);
     const auto player = clients.get_by_cid("3");
     EXPECT_EQ(player->id, id);
     EXPECT_EQ(player->group_bits, 8U);
@@ -50,10 +51,10 @@ TEST_F(Polling, gives_a_late_guid_its_whole_record_and_has_it_judged) {
     EXPECT_EQ(player->name, "Rico");
     EXPECT_EQ(player->gear, "GLAORWA");
     EXPECT_TRUE(player->get_var("welcome", "welcomed"));
-    EXPECT_THAT(announced_, ElementsAre("EVT_CLIENT_AUTH 3"));
+    EXPECT_THAT(published_, ElementsAre("EVT_CLIENT_AUTH 3"));
 
-    poller_.turn(6);
-    EXPECT_THAT(announced_, ElementsAre("EVT_CLIENT_AUTH 3")) << "only once";
+    poller_.tick(6);
+    EXPECT_THAT(published_, ElementsAre("EVT_CLIENT_AUTH 3")) << "only once";
 }
 
 TEST_F(Polling, leaves_changed_rights_alone) {
@@ -61,7 +62,7 @@ TEST_F(Polling, leaves_changed_rights_alone) {
     server.join(3, {.guid = "GUID1", .auth = "account"});
     clients.connect("3", *storage->get_client(id));
     storage->set_client_group_bits(id, 0);
-    poller_.turn(3);
+    poller_.tick(3);
     EXPECT_EQ(storage->get_client(id)->group_bits, 0U);
     EXPECT_EQ(storage->get_client(id)->auth, "account");
 }
@@ -70,22 +71,23 @@ TEST_F(Polling, leaves_changed_rights_alone) {
 TEST_F(Polling, gives_an_answer_only_to_the_player_it_is_about) {
     store("GUID1", 8);
     server.join(3, {.guid = "GUID1", .auth = "admin"});
-    clients.connect("3", Client("GUID2", "Someone else"));
-    poller_.turn(3);
+    clients.connect("3", *storage->get_client(store("GUID2", 0)));
+    poller_.tick(3);
     EXPECT_EQ(clients.get_by_cid("3")->guid, "GUID2");
     EXPECT_EQ(clients.get_by_cid("3")->auth, "");
 
     connect_unknown("3");
+    server.ignore("dumpuser 3", 1);  // the slot changes hands before the retry
     std::jthread newcomer([this] {
-        server.wait_for("dumpuser 3");  // asked before
+        server.wait_for("dumpuser 3");  // from the tick above
         server.wait_for("dumpuser 3");
         clients.connect("3", Client("", "Newcomer"));
     });
-    poller_.turn(3);
+    poller_.tick(3);
     newcomer.join();
     EXPECT_EQ(clients.get_by_cid("3")->name, "Newcomer");
     EXPECT_EQ(clients.get_by_cid("3")->group_bits, 0U);
-    EXPECT_THAT(announced_, IsEmpty());
+    EXPECT_THAT(published_, IsEmpty());
 }
 
 TEST_F(Polling, reads_scores_and_server_variables) {
@@ -93,14 +95,14 @@ TEST_F(Polling, reads_scores_and_server_variables) {
     server.join(4, {.score = 5});
     connect_unknown("3");
     server.set_cvar("sv_hostname", "Night Watch");
-    poller_.turn(6);
+    poller_.tick(6);
     EXPECT_EQ(clients.get_by_cid("3")->score, -3);
     EXPECT_EQ(clients.get_by_cid("3")->ping, 999U);
     EXPECT_EQ(clients.count(), 1U) << "the poller adds nobody";
     EXPECT_EQ(game.get().hostname, "Night Watch");
 
     server.ignore();
-    poller_.turn(6);
+    poller_.tick(6);
     EXPECT_EQ(game.get().hostname, "Night Watch") << "silence changes nothing";
 }
 
@@ -120,6 +122,62 @@ TEST_F(Polling, starts_from_who_is_on_the_server) {
     EXPECT_EQ(clients.get_by_cid("12")->id, storage->get_client_by_guid("GUID2")->id);
     EXPECT_EQ(game.get().map_name, server.map());
     EXPECT_THAT(take_seen(), IsEmpty()) << "they are added silently";
+}
+
+TEST_F(Polling, kicks_a_banned_player_only_while_the_slot_has_his_address) {
+    Penalty ban;
+    ban.penalty_type = PenaltyType::Ban;
+    ban.client_id = store("GUID1", 0);
+    server.join(3, {.guid = "GUID1", .ip = "10.0.0.5"});
+    synchronise(bot, standalone_wording);
+    storage->save_penalty(ban);
+    const auto poll = [&] {
+        poller_.tick(1);
+        rcon.flush(Priority::poll, std::chrono::seconds(30));
+    };
+
+    server.join(3, {.guid = "GUID2", .ip = "10.0.0.6"});
+    poll();
+    EXPECT_THAT(server.kicked_guids(), IsEmpty());
+    server.join(3, {.guid = "GUID1", .ip = "10.0.0.5"});
+    poll();
+    EXPECT_THAT(server.kicked_guids(), ElementsAre("GUID1"));
+}
+
+TEST_F(Polling, stores_a_player_under_his_first_guid_after_a_store_error) {
+    const auto id = store("GUID1", 0);
+    server.join(3, {.guid = "THROW-AWAY"});
+    clients.connect("3", Client("GUID1", "Rico"));
+    poller_.tick(3);
+    EXPECT_EQ(clients.get_by_cid("3")->id, id);
+    EXPECT_THAT(published_, ElementsAre("EVT_CLIENT_AUTH 3"));
+}
+
+TEST_F(Polling, removes_only_absent_players_who_did_not_reconnect_after_a_map_start) {
+    server.join(1, {.loading = true});
+    for (const char* cid : {"1", "2", "3"}) connect_unknown(cid);
+    for (const char* cid : {"1", "2"}) {
+        clients.update(cid, [](Client& player) { player.awaits_reconnect = true; });
+    }
+    server.send_empty_replies();
+    poller_.tick(1);
+    EXPECT_EQ(clients.count(), 3U) << "a reply without the header proves nothing";
+    server.send_empty_replies(false);
+    poller_.tick(1);
+    EXPECT_EQ(clients.count(), 2U);
+    EXPECT_FALSE(clients.get_by_cid("2"));
+}
+
+TEST_F(Polling, startup_keeps_loading_and_unanswered_players_and_counts_aliases_once) {
+    server.join(1, {.name = "Loading", .guid = "GUID1", .loading = true});
+    server.join(2, {.name = "Silent", .ip = "10.0.0.9"});
+    server.ignore("dumpuser 2", 2);
+    synchronise(bot, standalone_wording);
+    EXPECT_EQ(clients.get_by_cid("2").value().name, "Silent");
+    EXPECT_EQ(clients.get_by_cid("2").value().ip, "10.0.0.9");
+
+    synchronise(bot, standalone_wording);
+    EXPECT_EQ(storage->get_aliases(clients.get_by_cid("1").value().id).at(0).num_used, 1U);
 }
 
 }  // namespace

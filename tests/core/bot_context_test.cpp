@@ -86,5 +86,41 @@ TEST_F(Actions, ShowBigTextOnOneLine) {
     EXPECT_THAT(server.commands(), ElementsAre("bigtext \"Final match\""));
 }
 
+TEST_F(Actions, store_a_ban_before_the_first_command_is_sent) {
+    const std::int64_t id = join();
+    server.ignore("banclient");
+    const std::jthread admin([&] { bot.ban("3", "cheating"); });
+    ASSERT_TRUE(server.wait_for("banclient 3"));
+    EXPECT_TRUE(storage->is_banned(id));
+    EXPECT_TRUE(server.wait_for("clientkick 3"));
+}
+
+TEST_F(Actions, recheck_the_slot_and_discard_messages_while_commands_wait) {
+    join();
+    clients.connect("4", Client("GUID4", "Ana"));
+    // Holds the sender thread until everything is queued.
+    Queue<bool> gate(1);
+    rcon.execute("say first", {.priority = Priority::penalty, .wait = false, .precondition = [&] {
+                                   return gate.pop().value();
+                               }});
+    bot.queued(Priority::announcement).message("3", "welcome");
+    bot.queued(Priority::announcement).message("4", "welcome");
+    bot.queued(Priority::announcement).kick("4", "");
+    const BotContext plugin = bot.queued(Priority::announcement);
+    plugin.message("3", "the reason");
+    plugin.kick("3", "");
+    clients.connect("4", Client("GUID5", "Successor"));
+    gate.push(true);
+
+    ASSERT_TRUE(rcon.flush(Priority::poll, 30s));
+    EXPECT_THAT(server.commands(), ElementsAre("say first", "tell 3 the reason", "clientkick 3"));
+}
+
+TEST_F(Actions, show_a_rejected_password_only_on_the_console) {
+    rcon = RconClient(server.address(), "wrong", RconTiming{.silence_timeout = 10s});
+    EXPECT_EQ(bot.console("status"), "Bad rconpassword.\n");
+    EXPECT_THROW(bot.say("hello"), RconPasswordError);
+}
+
 }  // namespace
 }  // namespace qv

@@ -12,6 +12,7 @@
 
 #include "base/error.h"
 #include "base/guarded.h"
+#include "support/eventually.h"
 #include "support/temp_dir.h"
 
 namespace qv {
@@ -92,11 +93,7 @@ TEST_F(LogFollower, MissesAndRepeatsNothingWhileTheLogIsWrittenAndRotated) {
     });
     std::vector<std::string> written;
     const auto all_is_read = [&] {
-        const auto deadline = std::chrono::steady_clock::now() + 20s;
-        while (seen.get() != written && std::chrono::steady_clock::now() < deadline) {
-            std::this_thread::sleep_for(1ms);
-        }
-        return seen.get() == written;
+        return test::eventually([&] { return seen.get() == written; });
     };
     for (int turn = 0; turn < 300; ++turn) {
         const std::string line = "say: 3 Rico: " + std::to_string(turn);

@@ -45,7 +45,7 @@ protected:
         return bot;
     }
 
-    test::GameServer server_;
+    test::GameServer server_{{.logs_userinfo = false}};
     test::TempDir folder_;
     std::string database_ = "sqlite://" + (folder_ / "bot.db").string();
 };
@@ -86,7 +86,11 @@ TEST_F(Standalone, finds_a_late_player_and_his_rights) {
     EXPECT_TRUE(server_.wait_for("tell 3 ^3Rico ^7is Full Admin (level ^260^7)"));
 
     storage->set_client_group_bits(admin.id, 2);
-    std::this_thread::sleep_for(30s);
+    // The poller saves his account after each "dumpuser", and asks for the server info next.
+    const auto polls = server_.commands("dumpuser 3").size();
+    ASSERT_TRUE(server_.wait_for("serverinfo"));  // from the start-up
+    ASSERT_TRUE(server_.wait_for("serverinfo", 60s));
+    EXPECT_GT(server_.commands("dumpuser 3").size(), polls);
     EXPECT_EQ(storage->get_client(admin.id)->group_bits, 2U);
     EXPECT_THAT(server_.commands("clientkick"), IsEmpty());
 }

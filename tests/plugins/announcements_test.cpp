@@ -133,6 +133,12 @@ TEST(Spree, IsAnnouncedAndEnded) {
     game.leave(1);
     game.join(1, "Bo");
     EXPECT_THAT(kills(1, 2, 2), ElementsAre("say Bo goes on"));
+    kills(1, 2, 1);
+    EXPECT_THAT(game.play([](GameServer& server) {
+        server.write_log("Kill: 1022 1 6: <world> killed Bo by MOD_FALLING");
+    }),
+                IsEmpty());
+    EXPECT_THAT(kills(2, 1, 1), IsEmpty()) << "the fall ended the spree";
 }
 
 TEST(Firstkill, IsAnnouncedOncePerRound) {

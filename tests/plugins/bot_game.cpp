@@ -7,6 +7,7 @@
 
 #include "base/file.h"
 #include "base/text.h"
+#include "bot/game_log.h"
 #include "model/level.h"
 #include "plugins/all_plugins.h"
 #include "storage/create_storage.h"
@@ -31,7 +32,9 @@ BotGame::BotGame(std::vector<PluginConfig> entries)
                   queue_.push_back(std::move(event));
                   return true;
               }},
-      handler_(bot, plugins, [this](const Event& event) { forwarded.push_back(event); }) {
+      handler_(
+          bot, plugins, [this](const Event& event) { forwarded.push_back(event); },
+          [this] { return queue_.empty() ? std::nullopt : std::optional(queue_.front()); }) {
     for (auto& plugin : make_plugins()) {
         const std::string& name = plugin->info().name;
         const bool has_entry =
@@ -93,6 +96,7 @@ std::vector<std::string> BotGame::penalties(const std::string& name) const {
 }
 
 Commands BotGame::catch_up() {
+    rcon.flush(Priority::poll, 30s);
     for (read_log(); !queue_.empty(); read_log()) {
         const Event next = std::move(queue_.front());
         queue_.pop_front();
@@ -114,6 +118,7 @@ void BotGame::read_log() {
         auto* event = std::get_if<Event>(&action);
         if (!event) continue;
         event->time = time_;
+        track_event(*event, bot);
         queue_.push_back(std::move(*event));
     }
     read_log_bytes_ = log.size();

@@ -381,7 +381,7 @@ TEST_F(Rights, BelongToWhoTypedTheCommand) {
         server.join(0, {.name = "Boss", .guid = "GUID-Boss"});
         server.say(0, "!say hello");
     });
-    EXPECT_THAT(commands, ElementsAre(refused, "say hello"));
+    EXPECT_THAT(commands, ElementsAre("say hello")) << "nor does the boss get the troll's refusal";
 }
 
 TEST_F(Rights, OfTheLastOwnerStayWithHim) {

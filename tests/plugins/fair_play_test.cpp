@@ -87,6 +87,15 @@ TEST_F(TeamKills, AreForgivenListedAndClearedByCommand) {
     EXPECT_THAT(game.say(2, "!fp"), ElementsAre("tell 2 ^7No one has team killed you"));
 }
 
+TEST_F(TeamKills, still_count_after_the_victims_slot_is_reused) {
+    kill(game, 1, 2);
+    kill(game, 1, 2);
+    game.leave(2);
+    game.join(2, {.name = "New", .team = Team::Red});
+    EXPECT_THAT(game.say(2, "!forgive"), ElementsAre("tell 2 ^7No one to forgive"));
+    EXPECT_THAT(kill(game, 1, 2), Contains("clientkick 1"));
+}
+
 TEST_F(TeamKills, AreNotTheOnlyHarm) {
     const auto hit = [&](int victim) {
         return game.play([&](GameServer& server) { server.hit(1, victim, 2, 100); });

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
 #include <filesystem>
 
@@ -14,6 +15,8 @@
 #include "net/http_server.h"
 #include "plugins/bot_game.h"
 #include "plugins/mapconfig/apply_config.h"
+#include "plugins/support/background.h"
+#include "support/eventually.h"
 #include "support/temp_dir.h"
 
 // Plugins that write to files, wait for web services or take their time with the game server.
@@ -147,11 +150,9 @@ TEST(Discord, KeepsItsAddressesSecret) {
         const log::Capture log;
         BotGame game{{{.name = "discord", .settings = Json{{"webhook_url", url}}}}};
         game.join(1, "Rico");
-        const auto given_up = Clock::now() + 10s;
-        while (log.text().find("Failed to send Discord webhook") == std::string::npos) {
-            ASSERT_LT(Clock::now(), given_up) << url;
-            std::this_thread::sleep_for(20ms);
-        }
+        ASSERT_TRUE(test::eventually([&] {
+            return log.text().find("Failed to send Discord webhook") != std::string::npos;
+        })) << url;
         EXPECT_THAT(log.text(), HasSubstr("category=events"));
         EXPECT_THAT(log.text(), Not(HasSubstr("s3cret")));
     }
@@ -297,6 +298,7 @@ TEST(Chatlogger, KeepsWhatIsSaid) {
     game.play([](GameServer& server) { server.say_team(1, "!login s3cret"); });
     game.happen(game.events.make("EVT_CLIENT_PRIVATE_SAY", Text{""}, 7));
 
+    game.plugins = {};  // an orderly stop writes what is queued
     std::vector<std::string> files;
     for (const auto& file : std::filesystem::directory_iterator(logs)) files.push_back(file.path());
     ASSERT_THAT(files, ElementsAre(MatchesRegex(".*/logs/chat/chat_[0-9-]{10}\\.log")));
@@ -322,8 +324,20 @@ TEST(Chatlogger, StoresChatWhenThereIsNoRoomForFiles) {
         {{.name = "chatlogger", .settings = Json{{"log_dir", (folder / "file/logs").string()}}}}};
     game.join(1, "Rico");
     game.say(1, "hello");
+    game.plugins = {};
     EXPECT_THAT(log.text(), HasSubstr("Failed to create chat log directory error="));
     EXPECT_EQ(game.storage->get_chat_messages(10, {}).size(), 1u);
+}
+
+TEST(Background, in_lossless_mode_finishes_all_jobs_in_order) {
+    constexpr int job_count = 3000;  // more than the queue holds
+    std::vector<int> done;
+    {
+        Background worker("test", Background::Mode::lossless);
+        for (int i = 0; i < job_count; ++i) worker.run([&, i](const auto&) { done.push_back(i); });
+    }
+    EXPECT_EQ(done.size(), std::size_t{job_count});
+    EXPECT_TRUE(std::ranges::is_sorted(done));
 }
 
 }  // namespace

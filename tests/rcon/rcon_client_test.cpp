@@ -8,6 +8,7 @@
 
 #include "base/error.h"
 #include "base/log.h"
+#include "base/text.h"
 #include "support/game_server.h"
 
 namespace qv {
@@ -25,8 +26,8 @@ TEST(RconRequest, HasExactlyTheseBytes) {
 TEST(RconAnswer, IsJoinedFromItsDatagramsBeforeItIsDecoded) {
     test::GameServer server;
     server.set_cvar("motd", "Grüße, señor");
-    server.split_replies(1);  // cuts every character that is longer than one byte
-    const RconClient rcon(server.address(), server.password(), 100ms);
+    server.split_replies(1);  // splits every multi-byte character
+    const RconClient rcon(server.address(), server.password());
     const RconReply reply = rcon.send("motd");
     EXPECT_TRUE(reply.answered);
     EXPECT_THAT(reply.text, HasSubstr("Grüße, señor^7"));
@@ -65,6 +66,73 @@ TEST(RconAnswer, ReachesTheCallThatAskedForIt) {
             EXPECT_THAT(rcon.send(name).text, HasSubstr("\"" + name + "\" is:"));
         });
     }
+}
+
+TEST(RconPacing, gets_the_commands_of_all_threads_and_copies_past_the_flood_limit) {
+    test::GameServer server;
+    const auto send_from_threads = [](const RconClient& rcon) {
+        std::vector<std::jthread> senders;
+        for (int i = 0; i < 8; ++i) senders.emplace_back([rcon] { rcon.execute("say hi"); });
+    };
+    send_from_threads(RconClient(server.address(), server.password()));
+    EXPECT_EQ(server.commands().size(), 8u);
+    EXPECT_EQ(server.flood_drops(), 0);
+
+    send_from_threads({server.address(), server.password(), RconTiming{.command_interval = 0ms}});
+    EXPECT_GT(server.flood_drops(), 0) << "without pacing";
+}
+
+TEST(RconRetry, repeats_only_queries_and_set_and_only_once) {
+    test::GameServer server;
+    server.lift_flood_limit();
+    server.ignore();
+    const RconClient rcon(server.address(), server.password(),
+                          RconTiming{.silence_timeout = 10ms, .command_interval = 0ms});
+    for (const char* command : {"status", "set a 1", "say hi", "map ut4_casa", "settings"}) {
+        EXPECT_FALSE(rcon.send(command).answered);
+    }
+    rcon.query("g_gear");
+    rcon.send("last");
+    ASSERT_TRUE(server.wait_for("last"));
+    EXPECT_THAT(server.commands(),
+                testing::ElementsAre("status", "status", "set a 1", "set a 1", "say hi",
+                                     "map ut4_casa", "settings", "g_gear", "g_gear", "last"));
+}
+
+TEST(RconRetry, checks_the_precondition_again) {
+    test::GameServer server;
+    server.ignore();
+    const auto is_first_attempt = [&] { return server.commands().empty(); };
+    EXPECT_EQ(server.unpaced_client().execute("clientkick 3", {.precondition = is_first_attempt},
+                                              Retry::once),
+              Delivery::cancelled);
+    EXPECT_EQ(server.commands().size(), 1u);
+}
+
+TEST(RconPassword, when_rejected_fails_every_command_and_is_logged_once) {
+    for (const char* password : {"other", ""}) {
+        const log::Capture log;
+        test::GameServer server({.password = password});
+        const RconClient rcon(server.address(), "wrong",
+                              RconTiming{.reply_window = 10ms, .silence_timeout = 1s});
+        EXPECT_THROW(rcon.send("status"), RconPasswordError);
+        // Sent within 600 ms of the first, so the server ignores it.
+        EXPECT_THROW(rcon.execute("say hi"), RconPasswordError);
+        EXPECT_EQ(lines(log.text()).size(), 1u) << log.text();
+        EXPECT_THAT(log.text(), HasSubstr("rcon_password"));
+    }
+}
+
+TEST(RconPassword, is_not_rejected_by_a_reply_that_only_contains_the_text) {
+    test::GameServer server;
+    server.join(1, {.name = "Bad rconpassword."});
+    EXPECT_NO_THROW(server.unpaced_client().send("status"));
+}
+
+TEST(RconPassword, with_a_blank_gets_a_warning) {
+    const log::Capture log;
+    const RconClient rcon(resolve_host_port("127.0.0.1", 1), "two words");
+    EXPECT_THAT(log.text(), HasSubstr("rcon_password contains a blank"));
 }
 
 TEST(RconLog, NeverShowsAPassword) {

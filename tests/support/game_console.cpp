@@ -6,6 +6,7 @@
 #include <cctype>
 
 #include "base/text.h"
+#include "parsers/urbanterror/log_line.h"
 #include "record/table.h"
 #include "support/game_server.h"
 
@@ -178,16 +179,14 @@ std::string GameServer::dumpuser(int slot) const {
     const auto found = players_.find(slot);
     if (found == players_.end()) return fmt::format("Player {} is not on the server\n", slot);
     const GamePlayer& player = found->second;
+    // Split like an info string, so that a test can put further keys into a value.
+    const std::string info =
+        fmt::format(R"(\ip\{}:27960\name\{}\gear\{}\cg_rgb\{}\authl\{}\cl_guid\{})", player.ip,
+                    player.name, player.gear, player.armband, player.auth, player.guid);
     std::string text = "userinfo\n--------\n";
-    const auto add = [&text](std::string_view key, std::string_view value) {
+    for (const auto& [key, value] : parse_info_string(info)) {
         if (!value.empty()) text += fmt::format("{:20}{}\n", key, value);
-    };
-    add("ip", player.ip + ":27960");
-    add("name", player.name);
-    add("gear", player.gear);
-    add("cg_rgb", player.armband);
-    add("authl", player.auth);
-    add("cl_guid", player.guid);
+    }
     return text;
 }
 

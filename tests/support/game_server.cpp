@@ -121,6 +121,13 @@ void GameServer::log_line(std::string_view line) {
     }
 }
 
+void GameServer::log_userinfo(int slot) {
+    if (!options_.logs_userinfo) return;
+    const GamePlayer& player = players_.at(slot);
+    log_line(fmt::format("ClientUserinfo: {} \\ip\\{}:27960\\name\\{}\\gear\\{}\\cl_guid\\{}", slot,
+                         player.ip, player.name, player.gear, player.guid));
+}
+
 void GameServer::log_userinfo_changed(int slot) {
     const GamePlayer& player = players_.at(slot);
     log_line(fmt::format("ClientUserinfoChanged: {} n\\{}\\t\\{}\\r\\2\\tl\\0", slot, player.name,
@@ -130,10 +137,7 @@ void GameServer::log_userinfo_changed(int slot) {
 void GameServer::log_connection(int slot) {
     const GamePlayer& player = players_.at(slot);
     log_line(fmt::format("ClientConnect: {}", slot));
-    if (options_.logs_userinfo) {
-        log_line(fmt::format("ClientUserinfo: {} \\ip\\{}:27960\\name\\{}\\gear\\{}\\cl_guid\\{}",
-                             slot, player.ip, player.name, player.gear, player.guid));
-    }
+    log_userinfo(slot);
     log_userinfo_changed(slot);
     if (!player.auth.empty()) {
         log_line(fmt::format("AccountValidated: {} - {} - {} - 6", slot, player.name, player.auth));
@@ -204,6 +208,13 @@ void GameServer::rename(int slot, std::string_view name) {
     with_player(slot, [&](GamePlayer& player) {
         player.name = name;
         log_userinfo_changed(slot);
+    });
+}
+
+void GameServer::change_guid(int slot, std::string_view guid) {
+    with_player(slot, [&](GamePlayer& player) {
+        player.guid = guid;
+        log_userinfo(slot);
     });
 }
 

@@ -81,6 +81,7 @@ public:
     void say(int slot, std::string_view text);
     void say_team(int slot, std::string_view text);
     void rename(int slot, std::string_view name);
+    void change_guid(int slot, std::string_view guid);  // as a modified client can
     void change_team(int slot, Team team);
     void spawn(int slot);
     void hit(int attacker, int victim, int location = 2, int damage = 30);
@@ -160,6 +161,7 @@ private:
     void with_player(int slot, const std::function<void(GamePlayer&)>& action);
     void remove(int slot);
     void log_connection(int slot);
+    void log_userinfo(int slot);
     void log_userinfo_changed(int slot);
     void log_line(std::string_view line);
     void load_map(std::string map);

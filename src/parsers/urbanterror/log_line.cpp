@@ -96,7 +96,9 @@ std::string_view without_time(std::string_view line) {
     skip(blanks);
     if (!skip(digits) || !rest.starts_with(':')) return line;
     rest.remove_prefix(1);
-    return skip(digits) && skip(blanks) ? rest : line;
+    if (!skip(digits)) return line;
+    skip(blanks);  // absent from minute 1000 on
+    return rest;
 }
 
 }  // namespace
@@ -121,8 +123,8 @@ constexpr LogLineRule rules[] = {
     {R"(^Kill:\s+(\d+)\s+(\d+)\s+(\d+):\s+.+\s+killed\s+.+\s+by\s+\S+$)", "EVT_CLIENT_KILL", 1, 2,
      kill},
     {R"(^ClientSpawn:\s+(\d+)$)", "EVT_CLIENT_SPAWN", 1},
-    {R"(^say:\s*(\d+)\s+.+?:\s*(.+)$)", "EVT_CLIENT_SAY", 1, 0, last_group},
-    {R"(^sayteam:\s*(\d+)\s+.+?:\s*(.+)$)", "EVT_CLIENT_TEAM_SAY", 1, 0, last_group},
+    {R"(^say:\s*(\d+)\s+(.+?:\s*(.+))$)", "EVT_CLIENT_SAY", 1, 0, last_group},
+    {R"(^sayteam:\s*(\d+)\s+(.+?:\s*(.+))$)", "EVT_CLIENT_TEAM_SAY", 1, 0, last_group},
     {R"(^ClientUserinfo:\s+(\d+)\s+(.+)$)", "EVT_CLIENT_INFO_CHANGE", 1, 0, info_pairs},
     {R"(^ClientUserinfoChanged:\s+(\d+)\s+(.+)$)", "EVT_CLIENT_INFO_CHANGE", 1, 0, info_pairs},
     {R"(^Flag:\s+(\d+)\s+(\d+):\s+.+$)", "EVT_CLIENT_ACTION", 1, 0, flag_action},
@@ -177,6 +179,9 @@ ParsedAction LogLineReader::read(const LogLine& line) const {
     Event event(kind->event, rule.data(groups));
     if (rule.client != 0) event.client_id = slot(groups[rule.client]);
     if (rule.target != 0) event.target_id = slot(groups[rule.target]);
+    const std::string_view word = kind->first_word;
+    event.origin.is_client_userinfo = word == "ClientUserinfo";
+    if (word == "say" || word == "sayteam") event.origin.chat_line = groups[2];
     return event;
 }
 

@@ -1,6 +1,7 @@
 #include "parsers/urbanterror/replies.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "base/pattern.h"
@@ -25,9 +26,20 @@ std::optional<Entry> read_entry(std::string_view line) {
 
 }  // namespace
 
+std::string StatusPlayer::ip() const {
+    return address.substr(0, address.find(':'));
+}
+
+bool has_status_header(std::string_view reply) {
+    static const Pattern header(R"(^\s*num\s+score\s+ping\s+name\s)");
+    return std::ranges::any_of(lines(reply),
+                               [](std::string_view line) { return header.found_in(line); });
+}
+
 std::vector<StatusPlayer> read_status(std::string_view reply) {
     // slot, score, ping, name, last message, address, port of the client, rate
-    static const Pattern row(R"(^\s*(\d+)\s+(-?\d+)\s+(\d+)\s+(.*?)\s+\d+\s+(\S+)\s+\d+\s+\d+$)");
+    static const Pattern row(
+        R"(^\s*(\d+)\s+(-?\d+)\s+(\d+|CNCT)\s+(.*?)\s+\d+\s+(\S+)\s+\d+\s+\d+$)");
     std::vector<StatusPlayer> players;
     for (const std::string_view line : lines(reply)) {
         if (const auto match = row.match(line); match && slot_number((*match)[1])) {
@@ -51,20 +63,36 @@ PlayerInfo read_player_info(std::string_view cid, std::string_view reply) {
 }
 
 PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs) {
-    static constexpr std::pair<std::string_view, std::string PlayerInfo::*> fields[] = {
-        {"name", &PlayerInfo::name},   {"n", &PlayerInfo::name},    {"cl_guid", &PlayerInfo::guid},
-        {"ip", &PlayerInfo::ip},       {"team", &PlayerInfo::team}, {"t", &PlayerInfo::team},
-        {"authl", &PlayerInfo::authl}, {"gear", &PlayerInfo::gear}, {"cg_rgb", &PlayerInfo::cg_rgb},
+    struct Field {
+        std::string_view key;
+        std::string PlayerInfo::*member;
+        bool first_counts;
     };
-    PlayerInfo player;
-    player.cid = cid;
-    for (const auto& [name, value] : pairs) {
-        for (const auto& [key, field] : fields) {
-            if (key == name) player.*field = value;
-        }
+    // "n" and "t" are left out: in a player's own userinfo they can only be forged.
+    static constexpr Field fields[] = {
+        {"name", &PlayerInfo::name, true},      {"cl_guid", &PlayerInfo::guid, true},
+        {"ip", &PlayerInfo::ip, true},          {"authl", &PlayerInfo::authl, true},
+        {"team", &PlayerInfo::team, false},     {"gear", &PlayerInfo::gear, false},
+        {"cg_rgb", &PlayerInfo::cg_rgb, false},
+    };
+    PlayerInfo player{.cid = std::string(cid)};
+    std::set<std::string_view> seen;
+    for (const auto& [key, value] : pairs) {
+        const Field* field = std::ranges::find(fields, key, &Field::key);
+        if (field == std::end(fields)) continue;
+        if (seen.insert(field->key).second || !field->first_counts) player.*field->member = value;
     }
     player.ip.resize(std::min(player.ip.find(':'), player.ip.size()));
     return player;
+}
+
+UserInfo read_userinfo(const Event& event) {
+    if (!event.text()) return {};
+    try {
+        return Json::parse(*event.text()).get<UserInfo>();
+    } catch (const Json::exception&) {
+        return {};
+    }
 }
 
 std::vector<PlayerTeam> read_player_teams(std::string_view reply) {

@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/event.h"
 #include "model/client.h"
 
 // Readers of what the game server prints in answer to its console commands. None of them fails:
@@ -21,24 +22,32 @@ struct StatusPlayer {
     std::uint32_t ping = 0;
     std::string name;
     std::string address;  // with its port, or the word "bot"
-};
-std::vector<StatusPlayer> read_status(std::string_view reply);
 
-// The answer to "dumpuser". What the server did not tell is empty.
+    std::string ip() const;  // the address without its port
+};
+// A player who is still loading has ping 0.
+std::vector<StatusPlayer> read_status(std::string_view reply);
+// Whether the reply contains the player table, even an empty one.
+bool has_status_header(std::string_view reply);
+
+// The answer to "dumpuser". Missing values are empty. Of a repeated "ip", "cl_guid", "name" or
+// "authl" key the first counts: a player can append keys of his own.
 struct PlayerInfo {
     std::string cid;  // the slot that was asked for
-    std::string name;
-    std::string guid;
-    std::string ip;  // without port
-    std::string team;
-    std::string authl;   // game account
-    std::string cg_rgb;  // armband colour
-    std::string gear;
+    std::string name = {};
+    std::string guid = {};
+    std::string ip = {};  // without port
+    std::string team = {};
+    std::string authl = {};   // game account
+    std::string cg_rgb = {};  // armband colour
+    std::string gear = {};
 };
 PlayerInfo read_player_info(std::string_view cid, std::string_view reply);
-// The same from what the game log tells about a player.
+// The same from a userinfo line of the game log.
 using UserInfo = std::vector<std::pair<std::string, std::string>>;
 PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs);
+// The pairs of an "EVT_CLIENT_INFO_CHANGE"; empty when its data has another form.
+UserInfo read_userinfo(const Event& event);
 
 // The teams in the answer to "players".
 struct PlayerTeam {

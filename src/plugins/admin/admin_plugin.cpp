@@ -17,7 +17,7 @@ AdminPlugin::AdminPlugin(std::shared_ptr<CommandState> state)
        [this](const Event& event, const BotContext& bot) {
            run_chat_command(event, bot, info().name, *state_);
        });
-    on({"EVT_CLIENT_AUTH"}, turn_away_banned);
+    on({"EVT_CLIENT_AUTH"}, check_ban_on_join);
 }
 
 void AdminPlugin::on_startup() {

@@ -18,6 +18,17 @@ bool ends_before(const Penalty& a, const Penalty& b) {
     return *a.time_expire < *b.time_expire;
 }
 
+// A store error must not prevent the kick.
+std::string longest_ban_text(Storage& storage, const Client& player) {
+    try {
+        const std::vector<Penalty> bans = active_bans(storage, player.id);
+        if (!bans.empty()) return ban_text(*std::ranges::max_element(bans, ends_before));
+    } catch (const std::exception& error) {
+        log::warn("Failed to read the ban reason", {{"id", player.id}, {"error", error.what()}});
+    }
+    return "no reason given";
+}
+
 }  // namespace
 
 std::vector<Penalty> active_bans(Storage& storage, std::int64_t client_id) {
@@ -38,20 +49,17 @@ std::string ban_text(const Penalty& ban) {
     return fmt::format("{} (until {})", reason, minute_text(*ban.time_expire));
 }
 
-void turn_away_banned(const Event& event, const BotContext& bot) {
+void kick_banned_player(const BotContext& bot, const Client& player) {
+    if (!bot.clients.slots()->still_holds(player)) return;
+    const std::string why = longest_ban_text(bot.storage, player);
+    log::info("Removing banned player", {{"player", player.name}, {"id", player.id}, {"ban", why}});
+    bot.message(player, "^1You are banned from this server: ^7" + why);
+    bot.kick(player, "Banned: " + why);
+}
+
+void check_ban_on_join(const Event& event, const BotContext& bot) {
     const std::optional<Client> player = introduced_by(event, bot);
-    if (!player || !is_banned(bot, *player)) return;
-    const std::vector<Penalty> bans = active_bans(bot.storage, player->id);
-    const auto longest = std::ranges::max_element(bans, ends_before);
-    const std::string why = longest == bans.end() ? "no reason given" : ban_text(*longest);
-    log::info("Banned player turned away",
-              {{"player", player->name}, {"id", player->id}, {"ban", why}});
-    try {
-        bot.message(*player->cid, "^1You are banned from this server: ^7" + why);
-    } catch (const std::exception& error) {  // he goes even when he cannot be told
-        log::warn("Banned player not told", {{"player", player->name}, {"error", error.what()}});
-    }
-    bot.kick(*player->cid, "Banned: " + why);
+    if (player && player->banned) kick_banned_player(bot, *player);
 }
 
 }  // namespace qv

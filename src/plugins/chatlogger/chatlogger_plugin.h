@@ -3,6 +3,7 @@
 #include <string>
 #include <string_view>
 
+#include "plugins/support/background.h"
 #include "plugins/support/built_in_plugin.h"
 
 namespace qv {
@@ -12,19 +13,21 @@ struct ChatLogSettings {
 
     static auto table() {
         return std::tuple(setting("log_dir", &ChatLogSettings::log_dir, "Folder",
-                                  "Where the chat of each day becomes a file"));
+                                  "Directory for the daily chat log files"));
     }
 };
 
-// Keeps what players say: in a file a day, and in the store for the web interface.
+// Logs chat to one file per day, and to the store for the web interface. Writes on its own thread,
+// so that a slow store does not delay moderation.
 class ChatLogPlugin : public PluginWith<ChatLogSettings> {
 public:
     ChatLogPlugin();
     void on_startup() override;
 
 private:
-    void keep(std::string_view channel, const Event& event, const BotContext& bot) const;
-    void append_to_file(std::string_view channel, std::int64_t slot, std::string_view text) const;
+    void log_chat(std::string_view channel, const Event& event, const BotContext& bot);
+
+    Background writer_{info().name, Background::Mode::lossless};
 };
 
 }  // namespace qv

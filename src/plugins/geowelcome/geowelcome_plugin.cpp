@@ -49,7 +49,7 @@ void GeowelcomePlugin::look_up(const Event& event, const BotContext& bot) {
     if (!player || !player->ip || is_local(*player->ip)) return;
     if (!is_chosen(settings().geoip_api_url)) return;
     if (std::exchange(is_looked_up_[visit_of(*player)], true)) return;
-    if (is_banned(bot, *player)) return;
+    if (player->banned) return;
     background_.run([this, bot, player = *player, chosen = settings()](const auto& stop) {
         const auto country = lookup_country(chosen.geoip_api_url, *player.ip, stop);
         const auto present = bot.clients.get_by_cid(*player.cid);

@@ -28,7 +28,8 @@ void SpreePlugin::on_startup() {
 }
 
 void SpreePlugin::killed(const Event& event, const BotContext& bot) {
-    if (!event.client_id || !event.target_id || event.client_id == event.target_id) return;
+    if (!event.target_id || event.client_id == event.target_id) return;
+    if (!event.client_id) return kills_.forget(*event.target_id);  // killed by the world
     const std::int64_t killer = *event.client_id;
     const std::int64_t victim = *event.target_id;
 

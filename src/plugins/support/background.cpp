@@ -9,17 +9,23 @@
 
 namespace qv {
 
+Background::Background(std::string plugin, Mode mode)
+    : plugin_(std::move(plugin)), mode_(mode), jobs_(mode == Mode::lossless ? 1024 : 64) {}
+
 Background::~Background() {
-    thread_.request_stop();
+    if (mode_ == Mode::best_effort) thread_.request_stop();
     jobs_.close();
+    if (thread_.joinable()) thread_.join();
 }
 
 void Background::run(Job job) {
     if (!thread_.joinable()) {
         thread_ = start_thread(plugin_, [this](const std::stop_token& stop) { work(stop); });
     }
-    if (!jobs_.try_push(std::move(job))) {
-        log::warn("Too much work waiting, some was dropped", {{"plugin", plugin_}});
+    if (mode_ == Mode::lossless) {
+        jobs_.push(std::move(job));
+    } else if (!jobs_.try_push(std::move(job))) {
+        log::warn("Job queue full, job dropped", {{"plugin", plugin_}});
     }
 }
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstddef>
 #include <functional>
 #include <stop_token>
 #include <string>
@@ -10,29 +9,35 @@
 
 namespace qv {
 
-// The thread on which a plugin does what may take long, so that no chat command waits for it. Jobs
-// run one after another. They outlast the event that they come from: a job takes copies of what it
-// needs, the settings included, and of the plugin only what no event changes.
+// A worker thread for a plugin's slow work, so that the event thread does not wait for it. Jobs run
+// in order. They outlive their event: a job copies what it needs, including the settings and the
+// BotContext, and uses only those members of the plugin that no event changes.
 //
-// Make it the last member of the plugin: destroying it ends the running job and drops the others.
+// Declare it as the plugin's last member, so that it stops before the others are destroyed.
 class Background {
 public:
     using Job = std::function<void(const std::stop_token& stop)>;
 
-    explicit Background(std::string plugin) : plugin_(std::move(plugin)) {}
+    enum class Mode {
+        // A full queue drops the new job with a warning. The destructor stops the running job and
+        // drops the rest.
+        best_effort,
+        // A full queue blocks the caller. The destructor waits for all jobs.
+        lossless,
+    };
+
+    explicit Background(std::string plugin, Mode mode = Mode::best_effort);
     ~Background();
 
-    // Never waits. Too long a line of waiting jobs is logged, and this one dropped. What a job
-    // throws is logged as the plugin's error.
+    // An exception from the job is logged as the plugin's error.
     void run(Job job);
 
 private:
     void work(const std::stop_token& stop);
 
-    static constexpr std::size_t waiting_jobs = 64;
-
     const std::string plugin_;
-    Queue<Job> jobs_{waiting_jobs};
+    const Mode mode_;
+    Queue<Job> jobs_;
     std::jthread thread_;  // started with the first job
 };
 

@@ -11,7 +11,7 @@ namespace qv {
 struct Visit {
     std::int64_t slot = 0;
     std::uint64_t serial = 0;  // 0 while nobody is known to be in the slot
-    bool operator==(const Visit&) const = default;
+    auto operator<=>(const Visit&) const = default;
 };
 
 Visit visit_of(const Client& player);
@@ -36,11 +36,6 @@ public:
     }
     void forget(std::int64_t slot) { entries_.erase(slot); }
     void clear() { entries_.clear(); }
-
-    template <class Act>
-    void for_each(Act&& act) {
-        for (auto& [slot, entry] : entries_) act(entry.value);
-    }
 
 private:
     struct Entry {

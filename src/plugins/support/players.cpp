@@ -30,10 +30,6 @@ std::int64_t database_id(const BotContext& bot, std::int64_t slot) {
     return player ? player->id : 0;
 }
 
-bool is_banned(const BotContext& bot, const Client& player) {
-    return player.id > 0 && bot.storage.is_banned(player.id);
-}
-
 void tell_and_kick(const BotContext& bot, std::int64_t slot, std::string_view text,
                    std::string_view reason) {
     bot.message(slot_text(slot), text);

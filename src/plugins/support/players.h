@@ -29,10 +29,6 @@ std::string name_of_leaver(const BotContext& bot, std::int64_t slot);
 // The stored player in that slot; 0 when nobody is there or he is not stored.
 std::int64_t database_id(const BotContext& bot, std::int64_t slot);
 
-// Whether a ban keeps the player out. He is removed as soon as he comes, so there is no point in
-// greeting him.
-bool is_banned(const BotContext& bot, const Client& player);
-
 // Tells a player why he has to go and removes him. Who cannot be told stays.
 void tell_and_kick(const BotContext& bot, std::int64_t slot, std::string_view text,
                    std::string_view reason);

@@ -80,11 +80,11 @@ void TkPlugin::start_round(const Event&, const BotContext&) {
 
 std::uint32_t TkPlugin::count_unforgiven(const Visit& attacker) {
     std::uint32_t count = 0;
-    suffered_.for_each([&](const TeamKills& kills) {
+    for (const auto& [victim, kills] : suffered_) {
         count += std::ranges::count_if(kills, [&](const TeamKill& kill) {
             return kill.attacker == attacker && !kill.forgiven;
         });
-    });
+    }
     return count;
 }
 
@@ -160,9 +160,9 @@ void TkPlugin::clear_player(const BotContext& bot, const Client& caller,
     }
     const Visit player = visit_of(found.front());
     attackers_.forget(player.slot);
-    suffered_.for_each([&](TeamKills& kills) {
+    for (auto& [victim, kills] : suffered_) {
         std::erase_if(kills, [&](const TeamKill& kill) { return kill.attacker == player; });
-    });
+    }
     bot.say(fmt::format("^7TK records cleared for ^2{}", found.front().name));
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -65,7 +66,8 @@ private:
     std::uint32_t count_unforgiven(const Visit& attacker);
 
     PerPlayer<Attacker> attackers_;
-    PerPlayer<TeamKills> suffered_;  // by victim
+    // Kept after the victim leaves, because the kills still count against the attacker.
+    std::map<Visit, TeamKills> suffered_;
 };
 
 }  // namespace qv

@@ -31,7 +31,7 @@ std::string WelcomePlugin::format_message(std::string_view message, std::string_
 void WelcomePlugin::greet(const Event& event, const BotContext& bot) {
     const auto player = player_in(bot, event.client_id);
     if (!player || std::exchange(is_welcomed_[visit_of(*player)], true)) return;
-    if (is_banned(bot, *player)) return;
+    if (player->banned) return;
     const log::Fields who = {{"client", *player->cid}, {"name", player->name}};
     if (!player->greeting.empty()) {
         bot.say(replace_all(player->greeting, "$name", player->name));

@@ -77,5 +77,13 @@ TEST_F(GameActions, SilenceIsNoFailure) {
     EXPECT_EQ(game.dumpuser("7").guid, "");
 }
 
+TEST_F(GameActions, quote_texts_that_the_server_would_cut_at_a_comment) {
+    game.say("see \"https://example.org\"");
+    game.message("2", "a /* b");
+    rcon.send("say unquoted https://example.org");
+    EXPECT_THAT(server.shown_messages(),
+                ElementsAre("see 'https://example.org'", "a /* b", "unquoted https:"));
+}
+
 }  // namespace
 }  // namespace qv

@@ -83,6 +83,7 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(
         Case{"ClientConnect: 3", "EVT_CLIENT_CONNECT 3 - Empty"},
         Case{"ClientConnect: 99999999999999999999", "EVT_CLIENT_CONNECT 0 - Empty"},
+        Case{"1110:25ClientConnect: 3", "EVT_CLIENT_CONNECT 3 - Empty"},
         Case{"ClientBegin: 3", "EVT_CLIENT_JOIN 3 - Empty"},
         Case{"ClientDisconnect: 3", "EVT_CLIENT_DISCONNECT 3 - Empty"},
         Case{"ClientDisconnect: 3 4", "unrecognized"},

@@ -29,15 +29,23 @@ TEST(StatusReply, GivesOnePlayerARowWhateverTheNameHolds) {
     EXPECT_EQ(players[2].score, 0);
 }
 
-TEST(PlayerInfoReply, TakesTheLastValueOfEachKnownKey) {
+TEST(StatusReply, includes_players_who_are_still_loading) {
+    const auto players = read_status("  3     0 CNCT Rico^7     50 10.0.0.5:27960  1234 25000");
+    ASSERT_EQ(players.size(), 1u);
+    EXPECT_EQ(players[0].ip(), "10.0.0.5");
+}
+
+TEST(PlayerInfoReply, ignores_identity_keys_that_the_player_appended) {
     const PlayerInfo player = read_player_info("3",
                                                "userinfo\n--------\n"
                                                "ip                  10.0.0.5:27960\n"
-                                               "name                Old Name\n"
-                                               "n                   New  Name \n"
+                                               "n                   Forged\n"
+                                               "name                New  Name \n"
                                                "Name                SHOUT\n"
                                                "cl_guid             ABC\n"
-                                               "t 1\nteam blue\nauthl\ngear GLAORWA\n");
+                                               "ip                  10.9.9.9\n"
+                                               "name Other\ncl_guid OWNER\n"
+                                               "team blue\nt 1\nauthl\ngear GLAORWA\n");
     EXPECT_EQ(player.cid, "3");
     EXPECT_EQ(player.ip, "10.0.0.5");
     EXPECT_EQ(player.name, "New  Name");

@@ -1,0 +1,158 @@
+// A player cannot choose who he is, and penalties hit the right player.
+
+#include <gmock/gmock.h>
+
+#include "base/log.h"
+#include "bot/startup_sync.h"
+#include "model/level.h"
+#include "plugins/bot_game.h"
+
+namespace qv {
+namespace {
+
+using test::BotGame;
+using test::Commands;
+using test::GameServer;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testing::StartsWith;
+
+struct Identity : testing::Test {
+    Identity() {
+        game.join(0, "Boss", level::owner);
+        game.join(1, {.name = "Eve", .team = Team::Red});
+    }
+    Commands log_line(std::string_view line) {
+        return game.play([&](GameServer& server) { server.write_log(line); });
+    }
+    void store_ban(const char* guid) {
+        Penalty ban;
+        ban.penalty_type = PenaltyType::Ban;
+        ban.client_id = game.storage->get_client_by_guid(guid).value().id;
+        game.storage->save_penalty(ban);
+    }
+
+    BotGame game{{{.name = "login"}}};
+};
+
+TEST_F(Identity, is_not_changed_by_later_userinfo) {
+    log_line(R"(ClientUserinfo: 1 \ip\10.0.0.2:27960\name\Eve\cl_guid\GUID-Boss\t\2\n\Boss)");
+    EXPECT_EQ(game.player(1).guid, "GUID-Eve");
+    EXPECT_EQ(game.player(1).level(), 0u);
+    EXPECT_EQ(game.player(1).team, Team::Red);
+    EXPECT_EQ(game.player(1).name, "Eve");
+}
+
+TEST_F(Identity, is_the_first_guid_of_the_first_userinfo_line) {
+    game.join(2, {.name = "Mallory", .guid = R"(GUID-Mallory\cl_guid\GUID-Boss)"});
+    EXPECT_EQ(game.player(2).guid, "GUID-Mallory");
+
+    // She connects with her own GUID and has switched to another when "dumpuser" is answered.
+    store_ban("GUID-Eve");
+    game.leave(1);
+    game.server.join(1, {.name = "Eve", .guid = "GUID-Eve"});
+    game.server.change_guid(1, "THROW-AWAY");
+    EXPECT_THAT(game.play([](GameServer&) {}), Contains("clientkick 1"));
+    EXPECT_FALSE(game.storage->get_client_by_guid("THROW-AWAY"));
+}
+
+TEST_F(Identity, survives_a_rebuild_of_the_player_table) {
+    game.play([](GameServer& server) { server.change_guid(1, "GUID-Boss"); });
+    synchronise(game.bot, standalone_wording);
+    EXPECT_EQ(game.player(1).guid, "GUID-Eve");
+}
+
+TEST_F(Identity, comes_from_the_log_when_dumpuser_is_not_answered) {
+    store_ban("GUID-Eve");
+    game.leave(1);
+    game.server.ignore("dumpuser");
+    EXPECT_THAT(game.join(1, "Eve"), Contains("clientkick 1"));
+}
+
+TEST_F(Identity, needs_no_name_for_the_ban_check) {
+    game.storage->save_client(Client("NAMELESS", ""));
+    store_ban("NAMELESS");
+    EXPECT_THAT(game.join(2, {.name = "", .guid = "NAMELESS"}), Contains("clientkick 2"));
+}
+
+TEST_F(Identity, allows_a_colon_in_the_name) {
+    game.join(2, "[a:b]: Rico:");
+    EXPECT_THAT(game.say(2, "!setpassword s3cret"),
+                ElementsAre("tell 2 ^2Password set successfully"));
+    log_line("say: 9 un:known: !login s3cret");
+    for (const Event& event : game.forwarded) {
+        EXPECT_THAT(debug_text(event.data) + event.origin.chat_line, Not(HasSubstr("s3cret")));
+    }
+}
+
+using Penalties = Identity;
+
+TEST_F(Penalties, spare_whoever_has_taken_over_the_slot) {
+    for (const char* command : {"!ban 1", "!kick 1", "!tempban 1", "!mute 1"}) {
+        const std::string guid = std::string("GUID of ") + command;
+        game.leave(1);
+        game.join(1, {.name = "Eve", .guid = guid});
+        const Commands sent = game.play([&](GameServer& server) {
+            server.say(0, command);
+            server.leave(1);
+            server.join(1, {.name = "Innocent"});
+        });
+        EXPECT_THAT(sent, ElementsAre(StartsWith("tell 0 "))) << command;
+        const auto eve = game.storage->get_client_by_guid(guid).value();
+        EXPECT_EQ(game.storage->get_penalties(eve.id, std::nullopt).size(), 1u) << command;
+    }
+}
+
+TEST_F(Penalties, of_a_banned_arrival_spare_his_successor) {
+    store_ban("GUID-Eve");
+    const Commands sent = game.play([](GameServer& server) {
+        server.join(2, {.name = "Eve", .guid = "GUID-Eve"});
+        server.leave(2);
+        server.join(2, {.name = "Innocent"});
+    });
+    EXPECT_THAT(sent, IsEmpty());
+}
+
+TEST_F(Penalties, follow_a_player_through_a_map_change_but_not_through_a_crash) {
+    const Commands sent = game.play([](GameServer& server) {
+        server.say(0, "!kick eve");
+        server.change_map("ut4_abbey");
+    });
+    EXPECT_THAT(sent, Contains("clientkick 1"));
+
+    game.join(1, "Eve");
+    game.play([](GameServer& server) {
+        server.say(0, "!kick eve");
+        server.crash_and_restart();
+        server.join(1, {.name = "Innocent"});
+    });
+    EXPECT_TRUE(game.server.player(1));
+}
+
+TEST_F(Penalties, are_not_confirmed_when_the_server_stays_silent) {
+    const log::Capture log;
+    game.server.ignore("clientkick");
+    EXPECT_THAT(game.say(0, "!kick eve"),
+                ElementsAre("clientkick 1", "clientkick 1", HasSubstr("did not answer")));
+    EXPECT_THAT(log.text(), HasSubstr("The game server did not answer a kick"));
+    EXPECT_THAT(log.text(), Not(HasSubstr("Player kicked")));
+}
+
+TEST_F(Penalties, cannot_be_lifted_by_the_banned_admin_himself) {
+    store_ban("GUID-Boss");
+    EXPECT_THAT(game.say(0, "!unban boss"), ElementsAre("tell 0 ^7You cannot lift your own ban"));
+
+    game.leave(0);
+    game.play([](GameServer& server) {
+        server.join(0, {.name = "Boss", .guid = "GUID-Boss"});
+        server.say(0, "!ban eve");
+    });
+    EXPECT_THAT(game.server.slots(), ElementsAre(1));
+    EXPECT_THAT(game.penalties("Eve"), IsEmpty());
+}
+
+}  // namespace
+}  // namespace qv

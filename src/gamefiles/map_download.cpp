@@ -113,13 +113,10 @@ public:
     const fs::path& path() const { return path_; }
     int creation_error() const { return error_; }  // an errno value, or 0
 
-    void append(std::string_view data) {
-        while (!data.empty()) {
-            const ssize_t written = write(file_.get(), data.data(), data.size());
-            if (written < 0 && errno == EINTR) continue;
-            if (written <= 0) throw Error("Write failed: {}", system_error_text(errno));
-            data.remove_prefix(static_cast<std::size_t>(written));
-        }
+    void append(std::string_view data) try {
+        write_all(file_.get(), data);
+    } catch (const Error& error) {
+        throw Error("Write failed: {}", error.what());
     }
 
     // False when the target exists.

@@ -12,17 +12,18 @@ RouteTable chat_routes();
 RouteTable command_routes();
 RouteTable config_routes();
 RouteTable game_routes();
-RouteTable map_config_default_routes();
-RouteTable map_config_routes();
-RouteTable map_repo_routes();
 RouteTable map_routes();
+RouteTable map_config_routes();
+RouteTable map_config_default_routes();
+RouteTable map_repo_routes();
 RouteTable mapcycle_routes();
 RouteTable migration_routes();
 RouteTable note_routes();
 RouteTable pairing_routes();
 RouteTable penalty_routes();
-RouteTable player_group_routes();
 RouteTable player_routes();
+RouteTable player_action_routes();
+RouteTable player_group_routes();
 RouteTable plugin_routes();
 RouteTable restart_routes();
 RouteTable server_cfg_routes();
@@ -42,17 +43,18 @@ constexpr RouteTable (*areas[])() = {
     command_routes,
     config_routes,
     game_routes,
-    map_config_default_routes,
-    map_config_routes,
-    map_repo_routes,
     map_routes,
+    map_config_routes,
+    map_config_default_routes,
+    map_repo_routes,
     mapcycle_routes,
     migration_routes,
     note_routes,
     pairing_routes,
     penalty_routes,
-    player_group_routes,
     player_routes,
+    player_action_routes,
+    player_group_routes,
     plugin_routes,
     restart_routes,
     server_cfg_routes,

@@ -1,0 +1,142 @@
+#include <algorithm>
+
+#include "model/group.h"
+#include "model/level.h"
+#include "web/route.h"
+#include "web/store_reads.h"
+
+namespace qv::web {
+namespace {
+
+constexpr std::uint32_t default_mute_seconds = 600;
+
+struct PlayerActionBody {
+    std::optional<std::string> reason;
+    std::optional<std::uint32_t> duration;  // minutes for a ban, seconds for a mute
+
+    QV_RECORD(PlayerActionBody,
+              QV_FIELD(reason),
+              QV_FIELD(duration));
+};
+
+struct UpdateGroupBody {
+    std::uint64_t group_id = 0;
+
+    QV_RECORD(UpdateGroupBody,
+              QV_FIELD(group_id));
+};
+
+// The slot without leading zeros, as the player table has it.
+std::string checked_slot(std::string_view cid) {
+    const auto slot = slot_number(cid);
+    if (!slot) throw Failure(400, "Invalid client id");
+    return std::to_string(*slot);
+}
+
+// Why a kick is not confirmed; nullopt when it is.
+std::optional<std::string_view> kick_problem(Delivery delivery) {
+    if (delivery == Delivery::answered) return std::nullopt;
+    if (delivery == Delivery::cancelled) return "the player left before the command was sent";
+    return "no reply from the game server";
+}
+
+Response kick_player(const Call& call) {
+    const std::string cid = call.path.text("cid");
+    const std::string reason = call.body<PlayerActionBody>().reason.value_or("Kicked by admin");
+    const std::string slot = checked_slot(cid);
+
+    if (const auto problem = kick_problem(call.bot().kick(slot, reason))) {
+        throw Failure(500, "Kick failed: {}", *problem);
+    }
+    call.audit("kick", "Kicked player cid={} reason={}", slot, reason);
+    return ok();
+}
+
+Response ban_player(const Call& call) {
+    const std::string cid = call.path.text("cid");
+    const auto body = call.body<PlayerActionBody>();
+    const std::string slot = checked_slot(cid);
+    const std::string reason = body.reason.value_or("Banned by admin");
+
+    const BotContext& bot = call.bot();
+    const BanResult result =
+        body.duration ? bot.temp_ban(slot, reason, *body.duration) : bot.ban(slot, reason);
+    if (!result.stored) throw Failure(500, "The ban could not be stored: the player can come back");
+
+    // A stored ban is in force even if the kick got no reply.
+    call.audit("ban", "Banned player cid={} duration={} reason={}", slot,
+               body.duration ? fmt::format("Some({})", *body.duration) : "None", reason);
+    if (result.kick == Delivery::unanswered) {
+        throw Failure(500, "The ban is stored, but the kick failed: {}",
+                      *kick_problem(result.kick));
+    }
+    return ok();
+}
+
+Response message_player(const Call& call) {
+    const std::string cid = call.path.text("cid");
+    const std::string text = text_at(call.body<Json>(), "message").value_or("");
+    const std::string slot = checked_slot(cid);
+
+    call.bot().message(slot, text);
+    return ok();
+}
+
+Response mute_player(const Call& call) {
+    const std::string cid = call.path.text("cid");
+    const auto body = call.body<PlayerActionBody>();
+    const std::string slot = checked_slot(cid);
+    const std::uint32_t seconds = body.duration.value_or(default_mute_seconds);
+
+    call.bot().execute(fmt::format("mute {} {}", slot, seconds));
+    call.audit("mute", "Muted player cid={} duration={}s reason={}", slot, seconds,
+               body.reason.value_or("Muted by admin"));
+    return ok();
+}
+
+Response unmute_player(const Call& call) {
+    const std::string slot = checked_slot(call.path.text("cid"));
+
+    call.bot().execute("unmute " + slot);
+    call.audit("unmute", "Unmuted player cid={}", slot);
+    return ok();
+}
+
+Response update_player_group(const Call& call) {
+    const Storage::Id id = call.id();
+    const auto group_id = static_cast<Storage::Id>(call.body<UpdateGroupBody>().group_id);
+    const Group group =
+        or_404(or_empty(call, [&](Storage& store) { return store.get_group(group_id); }),
+               "Group not found");
+    or_404(or_empty(call, [&](Storage& store) { return store.get_client(id); }),
+           "Player not found");
+
+    // Level 0 is stored as bit 0.
+    const std::uint64_t bits = std::max<std::uint64_t>(bits_of_level(group.level), 1);
+    call.storage().set_client_group_bits(id, bits);
+    if (call.app.bot_context != nullptr) {
+        call.bot().clients.update_by_id(id, [&](Client& player) { player.group_bits = bits; });
+    }
+    call.audit("change_group", "Changed player id={} to group '{}' (level={})", id, group.name,
+               group.level);
+    return json({{"group_bits", bits}, {"group_name", group.name}, {"status", "ok"}});
+}
+
+using enum Guard;
+
+constexpr Route routes[] = {
+    {"POST", "/players/:cid/kick", AdminOnly, kick_player, "Kick the player in a slot"},
+    {"POST", "/players/:cid/ban", AdminOnly, ban_player, "Ban him, permanently or for minutes"},
+    {"POST", "/players/:cid/message", AdminOnly, message_player, "Send him a private message"},
+    {"POST", "/players/:cid/mute", AdminOnly, mute_player, "Mute him for some seconds"},
+    {"POST", "/players/:cid/unmute", AdminOnly, unmute_player, "Unmute him"},
+    {"PUT", "/players/:id/group", AdminOnly, update_player_group, "Set a stored player's group"},
+};
+
+}  // namespace
+
+RouteTable player_action_routes() {
+    return routes;
+}
+
+}  // namespace qv::web

@@ -1,0 +1,101 @@
+#include <gmock/gmock.h>
+
+#include "answers.h"
+#include "web_app.h"
+
+namespace qv::web {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class PlayerActions : public testing::Test {
+protected:
+    PlayerActions() {
+        app_.as("admin");
+        player_.id = app_.storage->save_client(player_);
+        player_.cid = "3";
+        app_.server.join(3, {.name = "Rico", .guid = "GUID1"});
+        app_.clients.connect("3", player_);
+    }
+
+    Response act(const std::string& action, std::string body = "{}") {
+        return app_.post("/api/v1/players/" + action, std::move(body));
+    }
+
+    WebApp app_;
+    Client player_{"GUID1", "Rico"};
+};
+
+TEST_F(PlayerActions, send_the_command_and_write_the_audit_entry) {
+    const std::tuple<std::string, std::string, std::string> cases[] = {
+        {"3/mute", "{}", "mute 3 600"},
+        {"003/mute", R"({"duration": 45, "reason": "spam"})", "mute 3 45"},
+        {"3/unmute", "not read", "unmute 3"},
+        {"3/message", R"({"message": "hello"})", "tell 3 hello"},
+        {"3/kick", R"({"reason": null})", "clientkick 3"},
+    };
+    for (const auto& [action, body, command] : cases) {
+        EXPECT_EQ(act(action, body).body, R"({"status":"ok"})") << action;
+        EXPECT_TRUE(app_.server.wait_for(command)) << command;
+    }
+    EXPECT_THAT(audit_log(app_),
+                ElementsAre("mute: Muted player cid=3 duration=600s reason=Muted by admin",
+                            "mute: Muted player cid=3 duration=45s reason=spam",
+                            "unmute: Unmuted player cid=3",
+                            "kick: Kicked player cid=3 reason=Kicked by admin"));
+}
+
+TEST_F(PlayerActions, refuse_a_slot_that_is_not_a_number) {
+    for (const std::string action : {"kick", "ban", "message", "mute", "unmute"}) {
+        for (const std::string slot : {"all", "-1", "3%0Aquit"}) {
+            EXPECT_EQ(error_of(act(slot + "/" + action)), "400 Invalid client id") << action;
+        }
+    }
+    EXPECT_THAT(app_.server.commands(), IsEmpty());
+}
+
+TEST_F(PlayerActions, a_temporary_ban_is_stored_without_an_admin_id) {
+    EXPECT_EQ(act("3/ban", R"({"duration": 30})").status, 200);
+
+    const Penalty ban = app_.storage->get_penalties(player_.id, PenaltyType::TempBan).at(0);
+    EXPECT_EQ(ban.duration, 30);
+    EXPECT_EQ(ban.admin_id, std::nullopt);
+    EXPECT_THAT(app_.server.slots(), IsEmpty());
+    EXPECT_THAT(audit_log(app_),
+                ElementsAre("ban: Banned player cid=3 duration=Some(30) reason=Banned by admin"));
+}
+
+TEST_F(PlayerActions, report_what_did_not_happen) {
+    app_.clients.connect("4", Client("", "not identified yet"));
+    EXPECT_EQ(act("4/ban").status, 500);
+    app_.server.ignore("clientkick");
+    EXPECT_EQ(error_of(act("3/kick")), "500 Kick failed: no reply from the game server");
+    EXPECT_THAT(audit_log(app_), IsEmpty());
+
+    EXPECT_EQ(act("3/ban", R"({"reason": "cheating"})").status, 500);
+    EXPECT_TRUE(app_.storage->is_banned(player_.id));
+    EXPECT_THAT(audit_log(app_),
+                ElementsAre("ban: Banned player cid=3 duration=None reason=cheating"));
+}
+
+TEST_F(PlayerActions, a_group_change_reaches_the_store_and_the_live_player) {
+    const std::string path = fmt::format("/api/v1/players/{}/group", player_.id);
+    const Json groups = body_of(app_.get("/api/v1/groups")).at("groups");
+    ASSERT_FALSE(groups.empty());
+    for (const Json& group : groups) {
+        const Json answer = body_of(app_.put(path, Json{{"group_id", group["id"]}}.dump()));
+        const Client stored = app_.storage->get_client(player_.id).value();
+        EXPECT_EQ(stored.level(), group["level"]);
+        EXPECT_EQ(stored.group_bits, answer.at("group_bits"));
+        EXPECT_NE(stored.group_bits, 0U);
+        EXPECT_EQ(app_.clients.get_by_cid("3")->level(), group["level"]);
+    }
+    EXPECT_EQ(error_of(app_.put("/api/v1/players/99/group", R"({"group_id": 999})")),
+              "404 Group not found");
+    EXPECT_EQ(error_of(app_.put("/api/v1/players/99/group", R"({"group_id": 16})")),
+              "404 Player not found");
+}
+
+}  // namespace
+}  // namespace qv::web

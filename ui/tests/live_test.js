@@ -107,7 +107,7 @@ test('the page recovers from a lost connection', async (t) => {
   await see(page.getByRole('alert'), 'Quorvane does not answer');
   await fixture.join(9, 'blue', 'Ana');
   await proxy.open();
-  await row(page, 'Ana').waitFor();
+  await button(page, 'Manage Ana').waitFor();
   await page.locator('[data-feed=open]').waitFor();
   fixture.game.play('say 9 back again');
   await see(chat(page), 'Ana: back again');

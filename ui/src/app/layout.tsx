@@ -51,7 +51,9 @@ function Sidebar({ areas }: { areas: Area[] }) {
   const [isOpen, setIsOpen] = useState(false);
   const status = useSetupStatus().data;
   const user = useUser();
-  useEffect(() => scrollTo(0, 0), [location]);
+  useEffect(() => {
+    scrollTo(0, 0);
+  }, [location]);
 
   return (
     <header

@@ -29,6 +29,11 @@ export async function openPage(t, browser, url, { session, viewport = wide } = {
   const errors = [];
   const page = await context.newPage();
   page.on('pageerror', (error) => errors.push(error));
+  // Rendering errors are caught by the error boundary, and React only logs them.
+  page.on(
+    'console',
+    (message) => /^\w*Error: /.test(message.text()) && errors.push(message.text()),
+  );
   t.after(async () => {
     await context.close();
     assert.deepEqual(errors, []);

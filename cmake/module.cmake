@@ -16,13 +16,42 @@ function(qv_link target scope modules libraries)
   target_link_libraries(${target} ${scope} ${modules} ${libraries})
 endfunction()
 
+# Replaces the sources in the list variable, except those after it, by one file that includes them.
+# Templates are then instantiated once per target, which makes a full build several times faster.
+# File-local names must therefore be unique within a target. CMake's own unity build is not used:
+# its absolute paths would keep ccache from sharing results between checkouts.
+function(qv_unity variable name)
+  if(NOT QV_UNITY_BUILD)
+    return()
+  endif()
+  set(unity ${CMAKE_CURRENT_BINARY_DIR}/${name}_unity.cpp)
+  set(kept ${unity})
+  set(content "")
+  foreach(source ${${variable}})
+    get_filename_component(source ${source} ABSOLUTE)
+    file(RELATIVE_PATH relative ${CMAKE_CURRENT_SOURCE_DIR} ${source})
+    if(relative IN_LIST ARGN)
+      list(APPEND kept ${source})
+    else()
+      file(RELATIVE_PATH relative ${PROJECT_SOURCE_DIR} ${source})
+      string(REGEX REPLACE "^[^/]+/(.*)" "\\1" relative ${relative})  # below src or tests
+      string(APPEND content "#include <${relative}>\n")
+    endif()
+  endforeach()
+  file(CONFIGURE OUTPUT ${unity} CONTENT "${content}")
+  set_source_files_properties(${unity} PROPERTIES COMPILE_OPTIONS -Wno-subobject-linkage)
+  set(${variable} ${kept} PARENT_SCOPE)
+endfunction()
+
 # qv_module(NAME USES ... LIBRARIES ... [SOURCES ...]): the static library qv_NAME, built from all
 # sources below this directory unless SOURCES lists them. USES names modules, LIBRARIES the rest.
+# The files after SEPARATE stay out of the unity build.
 function(qv_module name)
-  cmake_parse_arguments(ARG "" "" "USES;LIBRARIES;SOURCES" ${ARGN})
+  cmake_parse_arguments(ARG "" "" "USES;LIBRARIES;SOURCES;SEPARATE" ${ARGN})
   if(NOT ARG_SOURCES)
     file(GLOB_RECURSE ARG_SOURCES CONFIGURE_DEPENDS *.cpp)
   endif()
+  qv_unity(ARG_SOURCES ${name} ${ARG_SEPARATE})
   add_library(qv_${name} STATIC ${ARG_SOURCES})
   target_include_directories(qv_${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
   target_precompile_headers(qv_${name} REUSE_FROM qv_precompiled)

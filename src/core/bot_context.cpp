@@ -25,7 +25,7 @@ Client player_in_slot(const BotContext& bot, std::string_view cid) {
     return player;
 }
 
-std::string slot_of(const Client& player) {
+std::string cid_of(const Client& player) {
     return player.cid.value_or("");
 }
 
@@ -61,10 +61,10 @@ Delivery remove_player(const BotContext& bot, const Client& player, EventKey key
                        std::string_view reason, const std::function<Delivery(SendOptions)>& send) {
     if (has_left(bot, player)) {
         log::info("Player has left the slot, not kicked",
-                  {{"cid", slot_of(player)}, {"player", player.name}, {"reason", reason}});
+                  {{"cid", cid_of(player)}, {"player", player.name}, {"reason", reason}});
         return Delivery::cancelled;
     }
-    const std::optional<std::int64_t> slot = slot_number(slot_of(player));
+    const std::optional<std::int64_t> slot = slot_number(cid_of(player));
     if (slot &&
         !bot.publish(bot.event_registry.make(key.text(), Text{std::string(reason)}, slot))) {
         log::warn("Event queue full, event dropped", {{"event", key.text()}, {"cid", *slot}});
@@ -101,7 +101,7 @@ bool store_ban(const BotContext& bot, const Client& player, const Penalty& penal
         log::error("Ban not stored, the player is only kicked",
                    {{"player", player.name}, {"error", error.what()}});
     }
-    bot.clients.update_same(slot_of(player), player.serial,
+    bot.clients.update_same(cid_of(player), player.serial,
                             [](Client& live) { live.banned = true; });
     return is_stored;
 }
@@ -128,7 +128,7 @@ void BotContext::message(const Client& player, std::string_view text) const {
     if (has_left(*this, player)) return;
     SendOptions options = options_for(*this, player, send_options.priority);
     options.recipient = player.serial;
-    parser.message(slot_of(player), text, std::move(options));
+    parser.message(cid_of(player), text, std::move(options));
 }
 
 void BotContext::message(std::string_view cid, std::string_view text) const {
@@ -141,7 +141,7 @@ void BotContext::bigtext(std::string_view text) const {
 
 Delivery BotContext::kick(const Client& player, std::string_view reason) const {
     return remove_player(*this, player, "EVT_CLIENT_KICK", reason, [&](SendOptions options) {
-        return parser.kick(slot_of(player), reason, std::move(options));
+        return parser.kick(cid_of(player), reason, std::move(options));
     });
 }
 
@@ -160,8 +160,8 @@ BanResult BotContext::ban(const Client& player, std::string_view reason,
         // The game's ban command removes nobody, so only the kick's outcome matters.
         SendOptions ban_options = options_for(*this, player, Priority::penalty);
         ban_options.wait = false;
-        parser.ban(slot_of(player), reason, std::move(ban_options));
-        return parser.kick(slot_of(player), reason, std::move(options));
+        parser.ban(cid_of(player), reason, std::move(ban_options));
+        return parser.kick(cid_of(player), reason, std::move(options));
     };
     return {stored, remove_player(*this, player, "EVT_CLIENT_BAN", reason, send)};
 }
@@ -181,7 +181,7 @@ BanResult BotContext::temp_ban(const Client& player, std::string_view reason, st
         penalty.time_add + std::chrono::minutes(std::min(minutes, max_temp_ban_minutes));
     const bool stored = store_ban(*this, player, penalty);
     const auto send = [&](SendOptions options) {
-        return parser.temp_ban(slot_of(player), reason, minutes, std::move(options));
+        return parser.temp_ban(cid_of(player), reason, minutes, std::move(options));
     };
     return {stored, remove_player(*this, player, "EVT_CLIENT_BAN_TEMP", reason, send)};
 }
@@ -193,12 +193,12 @@ BanResult BotContext::temp_ban(std::string_view cid, std::string_view reason, st
 }
 
 Delivery BotContext::mute(const Client& player, std::uint32_t seconds) const {
-    return send_to_slot(*this, player, fmt::format("mute {} {}", slot_of(player), seconds),
+    return send_to_slot(*this, player, fmt::format("mute {} {}", cid_of(player), seconds),
                         Priority::penalty);
 }
 
 Delivery BotContext::unmute(const Client& player) const {
-    return send_to_slot(*this, player, "unmute " + slot_of(player), Priority::penalty);
+    return send_to_slot(*this, player, "unmute " + cid_of(player), Priority::penalty);
 }
 
 void BotContext::set_cvar(std::string_view name, std::string_view value) const {

@@ -12,7 +12,7 @@ namespace {
 constexpr std::size_t output_batch = 64 * 1024;
 constexpr std::size_t header_overhead = 32;  // per header, as HTTP/2 measures a header list
 
-void check(ssize_t result) {
+void check_nghttp2(ssize_t result) {
     if (result < 0) throw Error("HTTP/2: {}", nghttp2_strerror(static_cast<int>(result)));
 }
 
@@ -105,7 +105,7 @@ struct Http2Session::Callbacks {
 
     static nghttp2_session* create_session(Http2Session* owner) {
         nghttp2_session_callbacks* callbacks = nullptr;
-        check(nghttp2_session_callbacks_new(&callbacks));
+        check_nghttp2(nghttp2_session_callbacks_new(&callbacks));
         nghttp2_session_callbacks_set_on_begin_headers_callback(callbacks, on_begin_headers);
         nghttp2_session_callbacks_set_on_header_callback(callbacks, on_header);
         nghttp2_session_callbacks_set_on_data_chunk_recv_callback(callbacks, on_data);
@@ -114,7 +114,7 @@ struct Http2Session::Callbacks {
         nghttp2_session* session = nullptr;
         const int result = nghttp2_session_server_new(&session, callbacks, owner);
         nghttp2_session_callbacks_del(callbacks);
-        check(result);
+        check_nghttp2(result);
         return session;
     }
 };
@@ -124,11 +124,11 @@ Http2Session::Http2Session(std::size_t header_limit, std::size_t body_limit)
       body_limit_(body_limit),
       session_(Callbacks::create_session(this), nghttp2_session_del) {
     const nghttp2_settings_entry setting{NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS, max_streams};
-    check(nghttp2_submit_settings(session_.get(), NGHTTP2_FLAG_NONE, &setting, 1));
+    check_nghttp2(nghttp2_submit_settings(session_.get(), NGHTTP2_FLAG_NONE, &setting, 1));
 }
 
 std::vector<Http2Session::StreamRequest> Http2Session::receive(std::string_view bytes) {
-    check(nghttp2_session_mem_recv(
+    check_nghttp2(nghttp2_session_mem_recv(
         session_.get(), reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()));
     return std::exchange(completed_, {});
 }
@@ -152,8 +152,8 @@ void Http2Session::respond(std::int32_t stream_id, Response response) {
     }
     const nghttp2_data_provider body{{.ptr = stream}, Callbacks::read_body};
     const bool has_body = !stream->is_head && !stream->unsent_body.empty();
-    check(nghttp2_submit_response(session_.get(), stream_id, fields.data(), fields.size(),
-                                  has_body ? &body : nullptr));
+    check_nghttp2(nghttp2_submit_response(session_.get(), stream_id, fields.data(), fields.size(),
+                                          has_body ? &body : nullptr));
 }
 
 std::string Http2Session::take_output() {
@@ -161,7 +161,7 @@ std::string Http2Session::take_output() {
     while (output.size() < output_batch) {
         const std::uint8_t* data = nullptr;
         const ssize_t size = nghttp2_session_mem_send(session_.get(), &data);
-        check(size);
+        check_nghttp2(size);
         if (size == 0) break;
         output += as_text(data, static_cast<std::size_t>(size));
     }

@@ -45,7 +45,7 @@ std::optional<Address> parse(std::string_view text) {
     return address;
 }
 
-void check(int result) {
+void check_errno(int result) {
     if (result < 0) throw Error("{}", system_error_text(errno));
 }
 
@@ -57,12 +57,12 @@ Descriptor bind_reuse(std::string_view text) {
 
     const int kind = SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC;
     Descriptor socket(::socket(address->storage.ss_family, kind, IPPROTO_TCP));
-    check(socket.get());
+    check_errno(socket.get());
     const int yes = 1;
-    check(setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &yes, sizeof(yes)));
-    check(
+    check_errno(setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &yes, sizeof(yes)));
+    check_errno(
         bind(socket.get(), reinterpret_cast<const sockaddr*>(&address->storage), address->length));
-    check(listen(socket.get(), 1024));
+    check_errno(listen(socket.get(), 1024));
     return socket;
 }
 

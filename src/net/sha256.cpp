@@ -11,29 +11,24 @@
 
 #include "base/descriptor.h"
 #include "base/error.h"
+#include "net/openssl.h"
 
 namespace qv::net {
-namespace {
-
-void check(bool success) {
-    if (!success) throw Error("SHA-256 computation failed");
-}
-
-}  // namespace
+namespace {}  // namespace
 
 Sha256::Sha256() : context_(EVP_MD_CTX_new(), EVP_MD_CTX_free) {
-    check(context_ && EVP_DigestInit_ex(context_.get(), EVP_sha256(), nullptr) == 1);
+    openssl::check(context_ && EVP_DigestInit_ex(context_.get(), EVP_sha256(), nullptr) == 1);
 }
 
 void Sha256::update(std::string_view data) {
-    check(EVP_DigestUpdate(context_.get(), data.data(), data.size()) == 1);
+    openssl::check(EVP_DigestUpdate(context_.get(), data.data(), data.size()) == 1);
 }
 
 std::string Sha256::hex_digest() const {
     const Sha256 copy;  // finalizing a context ends it
-    check(EVP_MD_CTX_copy_ex(copy.context_.get(), context_.get()) == 1);
+    openssl::check(EVP_MD_CTX_copy_ex(copy.context_.get(), context_.get()) == 1);
     std::array<unsigned char, SHA256_DIGEST_LENGTH> digest{};
-    check(EVP_DigestFinal_ex(copy.context_.get(), digest.data(), nullptr) == 1);
+    openssl::check(EVP_DigestFinal_ex(copy.context_.get(), digest.data(), nullptr) == 1);
     return fmt::format("{:02x}", fmt::join(digest, ""));
 }
 

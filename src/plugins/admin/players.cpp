@@ -11,7 +11,7 @@
 namespace qv::commands {
 namespace {
 
-constexpr std::size_t most_lines = 10;
+constexpr std::size_t max_listed_players = 10;
 constexpr std::size_t most_aliases = 15;
 
 std::string last_seen(const Client& player) {
@@ -66,7 +66,7 @@ std::string lookup(Call& call) {
     const std::string_view wanted = call.rest();
     std::vector<Client> players = find_stored(call.bot, wanted);
     if (players.empty()) throw RequestError("^7No player found matching ^3{}", wanted);
-    if (players.size() > most_lines) players.resize(most_lines);
+    if (players.size() > max_listed_players) players.resize(max_listed_players);
     std::vector<std::string> found;
     for (const Client& player : players) {
         found.push_back(whereabouts(call.bot, player));

@@ -8,7 +8,7 @@
 namespace qv::commands {
 namespace {
 
-constexpr std::size_t most_lines = 5;
+constexpr std::size_t max_listed_warnings = 5;
 constexpr std::uint32_t usual_mute = 600;  // seconds
 
 std::string warning_text(std::string_view reason) {
@@ -39,7 +39,7 @@ std::string warns(Call& call) {
     std::vector<std::string> lines = {
         fmt::format("^3{} ^7has ^2{} ^7warning(s):", player.display_name(), warnings.size())};
     for (const Penalty& warning : warnings) {
-        if (lines.size() > most_lines) break;
+        if (lines.size() > max_listed_warnings) break;
         lines.push_back(fmt::format("^7{}: {}", minute_text(warning.time_add), warning.reason));
     }
     return join(lines, "\n");

@@ -40,7 +40,7 @@ void store(const BotContext& bot, const std::optional<Client>& caller, const Vot
     }
 }
 
-void veto(const BotContext& bot, std::int64_t slot, std::string_view why) {
+void veto_vote(const BotContext& bot, std::int64_t slot, std::string_view why) {
     bot.message(slot_text(slot), why);
     bot.execute("veto");
 }
@@ -70,9 +70,9 @@ void CallvotePlugin::vote_called(const Event& event, const BotContext& bot) {
     const std::optional<Client> caller = player_in(bot, event.client_id);
     store(bot, caller, vote);
     if (is_blocked(vote.type)) {
-        veto(bot, *event.client_id, fmt::format("^1Callvote '{}' is not allowed", vote.type));
+        veto_vote(bot, *event.client_id, fmt::format("^1Callvote '{}' is not allowed", vote.type));
     } else if (caller && caller->level() < settings().min_level) {
-        veto(bot, *event.client_id, "^1You do not have permission to call votes");
+        veto_vote(bot, *event.client_id, "^1You do not have permission to call votes");
     }
 }
 

@@ -24,7 +24,7 @@ struct Table {
 };
 
 // Each table follows those that its foreign keys refer to.
-constexpr auto tables = std::to_array<Table>({
+constexpr auto copied_tables = std::to_array<Table>({
     {"groups", Collision::Overwrite},
     {"clients", Collision::Fail, "client"},
     {"aliases"},
@@ -212,7 +212,7 @@ void copy_table(Connection& source, Connection& target, const Table& table,
 void warn_of_skipped_tables(Connection& source) {
     for (const std::string& name : source.all<std::string>(
              "SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT GLOB 'sqlite_*'")) {
-        if (std::ranges::count(tables, name, &Table::name) > 0) continue;
+        if (std::ranges::count(copied_tables, name, &Table::name) > 0) continue;
         const auto count = source.one<std::int64_t>(
             fmt::format("SELECT COUNT(*) FROM `{}`", replace_all(name, "`", "``")));
         if (count > 0) {
@@ -228,7 +228,7 @@ void do_migrate(Connection& source, MysqlConnection& target, const std::stop_tok
     // After a deadlock the server ends the transaction; what follows must not commit by itself.
     target.run_once("SET autocommit = 0");
     Transaction transaction(target);
-    for (const Table& table : tables) copy_table(source, target, table, stop);
+    for (const Table& table : copied_tables) copy_table(source, target, table, stop);
     warn_of_skipped_tables(source);
     transaction.commit();
 }

@@ -29,15 +29,13 @@ Response list_audit_log(const Call& call) {
     return json({{"entries", std::move(entries)}});
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"GET", "/audit-log", AdminOnly, list_audit_log, "What web users did, newest first"},
-};
-
 }  // namespace
 
 RouteTable audit_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"GET", "/audit-log", AdminOnly, list_audit_log, "What web users did, newest first"},
+    };
     return routes;
 }
 

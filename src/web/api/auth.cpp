@@ -47,16 +47,14 @@ Response signed_in_user(const Call& call) {
     return json(user_value(call.claims.user_id, call.claims.sub, call.claims.role));
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"POST", "/auth/login", Anyone, login, "Sign in; returns a token"},
-    {"GET", "/auth/me", AuthUser, signed_in_user, "The signed-in user"},
-};
-
 }  // namespace
 
 RouteTable auth_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"POST", "/auth/login", Anyone, login, "Sign in; returns a token"},
+        {"GET", "/auth/me", AuthUser, signed_in_user, "The signed-in user"},
+    };
     return routes;
 }
 

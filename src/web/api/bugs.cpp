@@ -221,24 +221,23 @@ Response list_models(const Call& call) {
     return json({{"models", models}, {"default", settings.default_model}});
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"POST", "/bug-reports", Anyone, submit_bug_report, "Submit a bug report"},
-    {"GET", "/bug-reports", AdminOnly, list_bug_reports, "List bug reports"},
-    {"GET", "/bug-reports/:id", AdminOnly, get_bug_report, "A report with its fix jobs"},
-    {"PUT", "/bug-reports/:id", AdminOnly, update_bug_report, "Edit a report"},
-    {"DELETE", "/bug-reports/:id", AdminOnly, delete_bug_report, "Delete a report and its jobs"},
-    {"POST", "/bug-reports/:id/approve", AdminOnly, approve_bug_report, "Start a fix job"},
-    {"GET", "/bug-jobs", AdminOnly, list_bug_jobs, "List fix jobs"},
-    {"GET", "/bug-jobs/:id", AdminOnly, get_bug_job, "A fix job with its log"},
-    {"POST", "/bug-jobs/:id/cancel", AdminOnly, cancel_bug_job, "Cancel the running fix job"},
-    {"GET", "/ai/models", AdminOnly, list_models, "The models that a fix job may use"},
-};
-
 }  // namespace
 
 RouteTable bug_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"POST", "/bug-reports", Anyone, submit_bug_report, "Submit a bug report"},
+        {"GET", "/bug-reports", AdminOnly, list_bug_reports, "List bug reports"},
+        {"GET", "/bug-reports/:id", AdminOnly, get_bug_report, "A report with its fix jobs"},
+        {"PUT", "/bug-reports/:id", AdminOnly, update_bug_report, "Edit a report"},
+        {"DELETE", "/bug-reports/:id", AdminOnly, delete_bug_report,
+         "Delete a report and its jobs"},
+        {"POST", "/bug-reports/:id/approve", AdminOnly, approve_bug_report, "Start a fix job"},
+        {"GET", "/bug-jobs", AdminOnly, list_bug_jobs, "List fix jobs"},
+        {"GET", "/bug-jobs/:id", AdminOnly, get_bug_job, "A fix job with its log"},
+        {"POST", "/bug-jobs/:id/cancel", AdminOnly, cancel_bug_job, "Cancel the running fix job"},
+        {"GET", "/ai/models", AdminOnly, list_models, "The models that a fix job may use"},
+    };
     return routes;
 }
 

@@ -35,16 +35,14 @@ Response list_votes(const Call& call) {
     return json({{"votes", value_or_empty(call, read)}});
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"GET", "/chat", AuthUser, list_chat, "Chat history, newest first"},
-    {"GET", "/votes", AuthUser, list_votes, "The most recent votes"},
-};
-
 }  // namespace
 
 RouteTable chat_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"GET", "/chat", AuthUser, list_chat, "Chat history, newest first"},
+        {"GET", "/votes", AuthUser, list_votes, "The most recent votes"},
+    };
     return routes;
 }
 

@@ -23,15 +23,13 @@ Response list_commands(const Call&) {
     return response;
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"GET", "/commands", AuthUser, list_commands, "The in-game chat commands"},
-};
-
 }  // namespace
 
 RouteTable command_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"GET", "/commands", AuthUser, list_commands, "The in-game chat commands"},
+    };
     return routes;
 }
 

@@ -111,16 +111,14 @@ Response update_config(const Call& call) {
                  {"status", "ok"}});
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"GET", "/config", AdminOnly, get_config, "The configuration in use, with secrets masked"},
-    {"PUT", "/config", AdminOnly, update_config, "Merge settings into the configuration file"},
-};
-
 }  // namespace
 
 RouteTable config_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"GET", "/config", AdminOnly, get_config, "The configuration in use, with secrets masked"},
+        {"PUT", "/config", AdminOnly, update_config, "Merge settings into the configuration file"},
+    };
     return routes;
 }
 

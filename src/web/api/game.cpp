@@ -97,19 +97,17 @@ Response set_cvar(const Call& call) {
     return json({{"name", name}, {"ok", true}, {"value", value}});
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"GET", "/server/status", AuthUser, server_status, "Map, game type and player count"},
-    {"POST", "/server/rcon", AdminOnly, rcon_command, "Run a console command"},
-    {"POST", "/server/say", AdminOnly, server_say, "Send a chat line to everyone"},
-    {"GET", "/server/cvar/:name", AuthUser, get_cvar, "Read a server variable"},
-    {"PUT", "/server/cvar/:name", AdminOnly, set_cvar, "Set a server variable"},
-};
-
 }  // namespace
 
 RouteTable game_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"GET", "/server/status", AuthUser, server_status, "Map, game type and player count"},
+        {"POST", "/server/rcon", AdminOnly, rcon_command, "Run a console command"},
+        {"POST", "/server/say", AdminOnly, server_say, "Send a chat line to everyone"},
+        {"GET", "/server/cvar/:name", AuthUser, get_cvar, "Read a server variable"},
+        {"PUT", "/server/cvar/:name", AdminOnly, set_cvar, "Set a server variable"},
+    };
     return routes;
 }
 

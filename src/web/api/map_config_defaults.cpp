@@ -118,24 +118,23 @@ Response propagate_map_config_default(const Call& call) {
                  {"ok", true}});
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"GET", "/map-config-defaults", AdminOnly, list_map_config_defaults,
-     "List the default settings of all maps"},
-    {"GET", "/map-config-defaults/:map_name", AdminOnly, get_map_config_default,
-     "Read a map's default settings"},
-    {"PUT", "/map-config-defaults/:map_name", AdminOnly, save_map_config_default_endpoint,
-     "Save a map's default settings"},
-    {"DELETE", "/map-config-defaults/:map_name", AdminOnly, delete_map_config_default_endpoint,
-     "Delete a map's default settings"},
-    {"POST", "/map-config-defaults/:map_name/propagate", AdminOnly, propagate_map_config_default,
-     "Apply a map's default settings here and on every managed server"},
-};
-
 }  // namespace
 
 RouteTable map_config_default_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"GET", "/map-config-defaults", AdminOnly, list_map_config_defaults,
+         "List the default settings of all maps"},
+        {"GET", "/map-config-defaults/:map_name", AdminOnly, get_map_config_default,
+         "Read a map's default settings"},
+        {"PUT", "/map-config-defaults/:map_name", AdminOnly, save_map_config_default_endpoint,
+         "Save a map's default settings"},
+        {"DELETE", "/map-config-defaults/:map_name", AdminOnly, delete_map_config_default_endpoint,
+         "Delete a map's default settings"},
+        {"POST", "/map-config-defaults/:map_name/propagate", AdminOnly,
+         propagate_map_config_default,
+         "Apply a map's default settings here and on every managed server"},
+    };
     return routes;
 }
 

@@ -114,19 +114,17 @@ Response delete_map_config(const Call& call) {
     return json({{"ok", true}});
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"GET", "/map-configs", AuthUser, list_map_configs, "List the per-map settings"},
-    {"POST", "/map-configs", AdminOnly, create_map_config, "Add settings for a map"},
-    {"GET", "/map-configs/:id", AuthUser, get_map_config, "Read a map's settings"},
-    {"PUT", "/map-configs/:id", AdminOnly, update_map_config, "Replace a map's settings"},
-    {"DELETE", "/map-configs/:id", AdminOnly, delete_map_config, "Delete a map's settings"},
-};
-
 }  // namespace
 
 RouteTable map_config_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"GET", "/map-configs", AuthUser, list_map_configs, "List the per-map settings"},
+        {"POST", "/map-configs", AdminOnly, create_map_config, "Add settings for a map"},
+        {"GET", "/map-configs/:id", AuthUser, get_map_config, "Read a map's settings"},
+        {"PUT", "/map-configs/:id", AdminOnly, update_map_config, "Replace a map's settings"},
+        {"DELETE", "/map-configs/:id", AdminOnly, delete_map_config, "Delete a map's settings"},
+    };
     return routes;
 }
 

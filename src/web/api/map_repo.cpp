@@ -8,12 +8,12 @@
 namespace qv::web {
 namespace {
 
-struct SearchQuery {
+struct MapSearchQuery {
     std::string q;
     std::uint32_t limit = 50;
     std::uint32_t offset = 0;
 
-    QV_RECORD(SearchQuery,
+    QV_RECORD(MapSearchQuery,
               QV_FIELD(q).defaulted(),
               QV_FIELD(limit).defaulted(),
               QV_FIELD(offset).defaulted());
@@ -33,7 +33,7 @@ struct SearchResponse {
 };
 
 Response search_map_repo(const Call& call) {
-    const auto query = call.query<SearchQuery>();
+    const auto query = call.query<MapSearchQuery>();
     const std::uint32_t limit = std::clamp(query.limit, 1u, 500u);
 
     const auto page = call.storage().search_map_repo(query.q, limit, query.offset);
@@ -74,17 +74,17 @@ Response refresh_map_repo(const Call& call) {
     return json({{"message", "Refresh started"}, {"ok", true}});
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"GET", "/map-repo", AuthUser, search_map_repo, "Search the catalogue of downloadable maps"},
-    {"GET", "/map-repo/status", AuthUser, map_repo_status, "Sources and size of the catalogue"},
-    {"POST", "/map-repo/refresh", AdminOnly, refresh_map_repo, "Start a refresh of the catalogue"},
-};
-
 }  // namespace
 
 RouteTable map_repo_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"GET", "/map-repo", AuthUser, search_map_repo,
+         "Search the catalogue of downloadable maps"},
+        {"GET", "/map-repo/status", AuthUser, map_repo_status, "Sources and size of the catalogue"},
+        {"POST", "/map-repo/refresh", AdminOnly, refresh_map_repo,
+         "Start a refresh of the catalogue"},
+    };
     return routes;
 }
 

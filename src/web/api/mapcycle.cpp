@@ -71,16 +71,14 @@ Response update_mapcycle(const Call& call) {
     return json({{"maps", maps}, {"status", "ok"}});
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"GET", "/server/mapcycle", AuthUser, get_mapcycle, "Read the map cycle"},
-    {"PUT", "/server/mapcycle", AdminOnly, update_mapcycle, "Replace the map cycle"},
-};
-
 }  // namespace
 
 RouteTable mapcycle_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"GET", "/server/mapcycle", AuthUser, get_mapcycle, "Read the map cycle"},
+        {"PUT", "/server/mapcycle", AdminOnly, update_mapcycle, "Replace the map cycle"},
+    };
     return routes;
 }
 

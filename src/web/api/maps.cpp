@@ -101,19 +101,17 @@ Response import_map(const Call& call) {
     return json(record::to_value(result));
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"GET", "/server/maps", AuthUser, list_maps, "The installed maps and the last scan"},
-    {"POST", "/server/map", AdminOnly, change_map, "Change the map, or set the next one"},
-    {"POST", "/server/maps/refresh", AuthUser, refresh_maps, "Scan the installed maps now"},
-    {"POST", "/server/maps/missing", AuthUser, missing_maps, "Which maps are not installed"},
-    {"POST", "/server/maps/import", AdminOnly, import_map, "Download a map from a repository"},
-};
-
 }  // namespace
 
 RouteTable map_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"GET", "/server/maps", AuthUser, list_maps, "The installed maps and the last scan"},
+        {"POST", "/server/map", AdminOnly, change_map, "Change the map, or set the next one"},
+        {"POST", "/server/maps/refresh", AuthUser, refresh_maps, "Scan the installed maps now"},
+        {"POST", "/server/maps/missing", AuthUser, missing_maps, "Which maps are not installed"},
+        {"POST", "/server/maps/import", AdminOnly, import_map, "Download a map from a repository"},
+    };
     return routes;
 }
 

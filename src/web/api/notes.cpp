@@ -22,16 +22,14 @@ Response save_note(const Call& call) {
     return json({{"ok", true}});
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"GET", "/notes", AuthUser, get_note, "The caller's personal note"},
-    {"PUT", "/notes", AuthUser, save_note, "Replace the caller's personal note"},
-};
-
 }  // namespace
 
 RouteTable note_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"GET", "/notes", AuthUser, get_note, "The caller's personal note"},
+        {"PUT", "/notes", AuthUser, save_note, "Replace the caller's personal note"},
+    };
     return routes;
 }
 

@@ -222,18 +222,16 @@ Response pair_client(const Call& call) {
     return json(paired);
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"POST", "/pairing/enable", AdminOnly, enable_pairing, "Create a quick-connect token"},
-    {"POST", "/pairing/disable", AdminOnly, disable_pairing, "Revoke the quick-connect token"},
-    {"POST", "/pairing/pair", Anyone, pair_client,
-     "Exchange the quick-connect token for a bot's or hub's certificate"},
-};
-
 }  // namespace
 
 RouteTable pairing_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"POST", "/pairing/enable", AdminOnly, enable_pairing, "Create a quick-connect token"},
+        {"POST", "/pairing/disable", AdminOnly, disable_pairing, "Revoke the quick-connect token"},
+        {"POST", "/pairing/pair", Anyone, pair_client,
+         "Exchange the quick-connect token for a bot's or hub's certificate"},
+    };
     return routes;
 }
 

@@ -55,18 +55,17 @@ Response list_groups(const Call& call) {
     return json({{"groups", value_or_empty(call, read)}});
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"GET", "/penalties", AuthUser, list_penalties, "The newest bans, or one player's penalties"},
-    {"POST", "/penalties/:id/disable", AdminOnly, disable_penalty, "Lift all bans of a player"},
-    {"GET", "/aliases", AuthUser, list_aliases, "The names that a player has used"},
-    {"GET", "/groups", AuthUser, list_groups, "The admin level groups"},
-};
-
 }  // namespace
 
 RouteTable penalty_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"GET", "/penalties", AuthUser, list_penalties,
+         "The newest bans, or one player's penalties"},
+        {"POST", "/penalties/:id/disable", AdminOnly, disable_penalty, "Lift all bans of a player"},
+        {"GET", "/aliases", AuthUser, list_aliases, "The names that a player has used"},
+        {"GET", "/groups", AuthUser, list_groups, "The admin level groups"},
+    };
     return routes;
 }
 

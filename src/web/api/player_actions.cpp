@@ -19,12 +19,15 @@ struct PlayerActionBody {
               QV_FIELD(duration));
 };
 
+// Player groups have a body of the same name, and error texts show it.
+namespace player {
 struct UpdateGroupBody {
     std::uint64_t group_id = 0;
 
     QV_RECORD(UpdateGroupBody,
               QV_FIELD(group_id));
 };
+}  // namespace player
 
 // The slot without leading zeros, as the player table has it.
 std::string checked_slot(std::string_view cid) {
@@ -104,7 +107,7 @@ Response unmute_player(const Call& call) {
 
 Response update_player_group(const Call& call) {
     const Storage::Id id = call.id();
-    const auto group_id = static_cast<Storage::Id>(call.body<UpdateGroupBody>().group_id);
+    const auto group_id = static_cast<Storage::Id>(call.body<player::UpdateGroupBody>().group_id);
     const Group group =
         or_404(or_empty(call, [&](Storage& store) { return store.get_group(group_id); }),
                "Group not found");
@@ -122,20 +125,19 @@ Response update_player_group(const Call& call) {
     return json({{"group_bits", bits}, {"group_name", group.name}, {"status", "ok"}});
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"POST", "/players/:cid/kick", AdminOnly, kick_player, "Kick the player in a slot"},
-    {"POST", "/players/:cid/ban", AdminOnly, ban_player, "Ban him, permanently or for minutes"},
-    {"POST", "/players/:cid/message", AdminOnly, message_player, "Send him a private message"},
-    {"POST", "/players/:cid/mute", AdminOnly, mute_player, "Mute him for some seconds"},
-    {"POST", "/players/:cid/unmute", AdminOnly, unmute_player, "Unmute him"},
-    {"PUT", "/players/:id/group", AdminOnly, update_player_group, "Set a stored player's group"},
-};
-
 }  // namespace
 
 RouteTable player_action_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"POST", "/players/:cid/kick", AdminOnly, kick_player, "Kick the player in a slot"},
+        {"POST", "/players/:cid/ban", AdminOnly, ban_player, "Ban him, permanently or for minutes"},
+        {"POST", "/players/:cid/message", AdminOnly, message_player, "Send him a private message"},
+        {"POST", "/players/:cid/mute", AdminOnly, mute_player, "Mute him for some seconds"},
+        {"POST", "/players/:cid/unmute", AdminOnly, unmute_player, "Unmute him"},
+        {"PUT", "/players/:id/group", AdminOnly, update_player_group,
+         "Set a stored player's group"},
+    };
     return routes;
 }
 

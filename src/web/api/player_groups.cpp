@@ -63,7 +63,7 @@ Json assigned_servers(const Call& call, Storage::Id group_id) {
     return assigned;
 }
 
-Response list_groups(const Call& call) {
+Response list_player_groups(const Call& call) {
     return json({{"player_groups", record::to_value(call.storage().list_player_groups())}});
 }
 
@@ -150,27 +150,28 @@ Response get_server_known_users(const Call& call) {
     return json({{"users", record::to_value(call.storage().get_server_known_users(call.id()))}});
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"GET", "/player-groups", AdminOnly, list_groups, "The player groups"},
-    {"POST", "/player-groups", AdminOnly, create_group, "Create a player group"},
-    {"GET", "/player-groups/:id", AdminOnly, get_group, "A group with its members and servers"},
-    {"PUT", "/player-groups/:id", AdminOnly, update_group, "Rename or describe a group"},
-    {"DELETE", "/player-groups/:id", AdminOnly, delete_group, "Delete a group and its members"},
-    {"GET", "/player-groups/:id/members", AdminOnly, list_members, "The members of a group"},
-    {"POST", "/player-groups/:id/members", AdminOnly, add_member, "Add a member"},
-    {"PUT", "/player-groups/:id/members/:guid", AdminOnly, update_member, "Change a member"},
-    {"DELETE", "/player-groups/:id/members/:guid", AdminOnly, delete_member, "Remove a member"},
-    {"GET", "/servers/:id/player-groups", AdminOnly, get_server_groups, "A server's groups"},
-    {"PUT", "/servers/:id/player-groups", AdminOnly, set_server_groups, "Assign groups, in order"},
-    {"GET", "/servers/:id/users", AdminOnly, get_server_users, "Players with rights on a server"},
-    {"GET", "/servers/:id/known-users", AdminOnly, get_server_known_users, "Players known there"},
-};
-
 }  // namespace
 
 RouteTable player_group_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"GET", "/player-groups", AdminOnly, list_player_groups, "The player groups"},
+        {"POST", "/player-groups", AdminOnly, create_group, "Create a player group"},
+        {"GET", "/player-groups/:id", AdminOnly, get_group, "A group with its members and servers"},
+        {"PUT", "/player-groups/:id", AdminOnly, update_group, "Rename or describe a group"},
+        {"DELETE", "/player-groups/:id", AdminOnly, delete_group, "Delete a group and its members"},
+        {"GET", "/player-groups/:id/members", AdminOnly, list_members, "The members of a group"},
+        {"POST", "/player-groups/:id/members", AdminOnly, add_member, "Add a member"},
+        {"PUT", "/player-groups/:id/members/:guid", AdminOnly, update_member, "Change a member"},
+        {"DELETE", "/player-groups/:id/members/:guid", AdminOnly, delete_member, "Remove a member"},
+        {"GET", "/servers/:id/player-groups", AdminOnly, get_server_groups, "A server's groups"},
+        {"PUT", "/servers/:id/player-groups", AdminOnly, set_server_groups,
+         "Assign groups, in order"},
+        {"GET", "/servers/:id/users", AdminOnly, get_server_users,
+         "Players with rights on a server"},
+        {"GET", "/servers/:id/known-users", AdminOnly, get_server_known_users,
+         "Players known there"},
+    };
     return routes;
 }
 

@@ -146,18 +146,16 @@ Response search_clients(const Call& call) {
     return json({{"clients", std::move(clients)}});
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"GET", "/players", AuthUser, list_players, "The connected players"},
-    {"GET", "/players/:id", AuthUser, get_player, "A stored player's details and live state"},
-    {"GET", "/clients", AuthUser, list_all_clients, "A page of the stored players"},
-    {"GET", "/clients/search", AuthUser, search_clients, "Find players by name, GUID or alias"},
-};
-
 }  // namespace
 
 RouteTable player_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"GET", "/players", AuthUser, list_players, "The connected players"},
+        {"GET", "/players/:id", AuthUser, get_player, "A stored player's details and live state"},
+        {"GET", "/clients", AuthUser, list_all_clients, "A page of the stored players"},
+        {"GET", "/clients/search", AuthUser, search_clients, "Find players by name, GUID or alias"},
+    };
     return routes;
 }
 

@@ -18,16 +18,14 @@ Response plugins_catalog(const Call&) {
     return json({{"plugins", record::to_value(catalog())}});
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"GET", "/plugins", AuthUser, list_plugins, "The plugins that the configuration names"},
-    {"GET", "/plugins/catalog", AuthUser, plugins_catalog, "Every plugin with its settings"},
-};
-
 }  // namespace
 
 RouteTable plugin_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"GET", "/plugins", AuthUser, list_plugins, "The plugins that the configuration names"},
+        {"GET", "/plugins/catalog", AuthUser, plugins_catalog, "Every plugin with its settings"},
+    };
     return routes;
 }
 

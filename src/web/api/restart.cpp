@@ -26,15 +26,13 @@ Response restart_bot(const Call& call) {
     return json({{"message", "Bot is restarting..."}, {"status", "ok"}});
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"POST", "/server/restart", AdminOnly, restart_bot, "Restart this process"},
-};
-
 }  // namespace
 
 RouteTable restart_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"POST", "/server/restart", AdminOnly, restart_bot, "Restart this process"},
+    };
     return routes;
 }
 

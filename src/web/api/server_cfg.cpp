@@ -165,18 +165,18 @@ Response check_game_log(const Call& call) {
                  {"response_type", "GameLogCheck"}});
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"POST", "/config/server-cfg", AdminOnly, analyze_server_cfg, "Read and check a server.cfg"},
-    {"POST", "/config/server-cfg/save", AdminOnly, save_server_cfg, "Overwrite a .cfg file"},
-    {"POST", "/config/browse", AdminOnly, browse_files, "List subdirectories and .cfg files"},
-    {"POST", "/config/check-game-log", AdminOnly, check_game_log, "Check the path of a game log"},
-};
-
 }  // namespace
 
 RouteTable server_cfg_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"POST", "/config/server-cfg", AdminOnly, analyze_server_cfg,
+         "Read and check a server.cfg"},
+        {"POST", "/config/server-cfg/save", AdminOnly, save_server_cfg, "Overwrite a .cfg file"},
+        {"POST", "/config/browse", AdminOnly, browse_files, "List subdirectories and .cfg files"},
+        {"POST", "/config/check-game-log", AdminOnly, check_game_log,
+         "Check the path of a game log"},
+    };
     return routes;
 }
 

@@ -217,19 +217,19 @@ Response setup_analyze_cfg(const Call& call) {
                  {"all_settings", record::to_value(cfg.settings)}});
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"GET", "/setup/status", Anyone, setup_status, "Whether setup is needed; mode and version"},
-    {"POST", "/setup/complete", Anyone, complete_setup, "Create the first web account"},
-    {"POST", "/setup/browse", Anyone, setup_browse, "List a directory below the home directory"},
-    {"POST", "/setup/scan-configs", Anyone, setup_scan_configs, "Find game configuration files"},
-    {"POST", "/setup/analyze-cfg", Anyone, setup_analyze_cfg, "Read and check a server.cfg"},
-};
-
 }  // namespace
 
 RouteTable setup_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"GET", "/setup/status", Anyone, setup_status, "Whether setup is needed; mode and version"},
+        {"POST", "/setup/complete", Anyone, complete_setup, "Create the first web account"},
+        {"POST", "/setup/browse", Anyone, setup_browse,
+         "List a directory below the home directory"},
+        {"POST", "/setup/scan-configs", Anyone, setup_scan_configs,
+         "Find game configuration files"},
+        {"POST", "/setup/analyze-cfg", Anyone, setup_analyze_cfg, "Read and check a server.cfg"},
+    };
     return routes;
 }
 

@@ -38,19 +38,17 @@ Response leaderboard(const Call& call) {
     return json({{"leaderboard", or_empty(call, read)}});
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"GET", "/stats/summary", AuthUser, summary, "Totals for the dashboard"},
-    {"GET", "/stats/weapons", AuthUser, weapon_stats, "Kills and deaths by weapon"},
-    {"GET", "/stats/maps", AuthUser, map_stats, "Rounds and kills by map"},
-    {"GET", "/stats/player/:id", AuthUser, player_stats, "One player's statistics"},
-    {"GET", "/stats/leaderboard", AuthUser, leaderboard, "Players by skill"},
-};
-
 }  // namespace
 
 RouteTable stats_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"GET", "/stats/summary", AuthUser, summary, "Totals for the dashboard"},
+        {"GET", "/stats/weapons", AuthUser, weapon_stats, "Kills and deaths by weapon"},
+        {"GET", "/stats/maps", AuthUser, map_stats, "Rounds and kills by map"},
+        {"GET", "/stats/player/:id", AuthUser, player_stats, "One player's statistics"},
+        {"GET", "/stats/leaderboard", AuthUser, leaderboard, "Players by skill"},
+    };
     return routes;
 }
 

@@ -94,19 +94,17 @@ Response delete_user(const Call& call) {
     return ok();
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"GET", "/users", AdminOnly, list_users, "The web accounts"},
-    {"POST", "/users", AdminOnly, create_user, "Create a web account"},
-    {"PUT", "/users/me/password", AuthUser, change_password, "Change the caller's password"},
-    {"PUT", "/users/:id", AdminOnly, update_user, "Change an account's password or role"},
-    {"DELETE", "/users/:id", AdminOnly, delete_user, "Delete a web account"},
-};
-
 }  // namespace
 
 RouteTable user_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"GET", "/users", AdminOnly, list_users, "The web accounts"},
+        {"POST", "/users", AdminOnly, create_user, "Create a web account"},
+        {"PUT", "/users/me/password", AuthUser, change_password, "Change the caller's password"},
+        {"PUT", "/users/:id", AdminOnly, update_user, "Change an account's password or role"},
+        {"DELETE", "/users/:id", AdminOnly, delete_user, "Delete a web account"},
+    };
     return routes;
 }
 

@@ -9,7 +9,7 @@
 namespace qv::web {
 namespace {
 
-std::optional<update::UpdateAvailable> check(const Call& call) {
+std::optional<update::UpdateAvailable> check_server(const Call& call) {
     const UpdateSection& settings = call.app.config.update;
     try {
         return update::check_for_update(settings.url, settings.channel, build_hash(),
@@ -31,7 +31,7 @@ Response get_version(const Call& call) {
 Response check_update(const Call& call) {
     Json result = {{"current_version", version()}, {"current_build_hash", build_hash()}};
     try {
-        const auto update = check(call);
+        const auto update = check_server(call);
         result["update_available"] = update.has_value();
         if (update) {
             result.update({{"latest_version", update->manifest.version},
@@ -62,7 +62,7 @@ void install(const update::PlatformBinary& target, const std::stop_token& stop) 
 }
 
 Response apply_latest_update(const Call& call) {
-    const auto update = check(call);
+    const auto update = check_server(call);
     if (!update) {
         return json({{"status", "up_to_date"}, {"message", "Already running the latest version."}});
     }
@@ -81,18 +81,16 @@ Response apply_latest_update(const Call& call) {
                  {"new_build_hash", release.build_hash}});
 }
 
-using enum Guard;
-
-constexpr Route routes[] = {
-    {"GET", "/version", Anyone, get_version, "The running build"},
-    {"POST", "/version/check", AdminOnly, check_update, "Ask the update server for its build"},
-    {"POST", "/version/update", AdminOnly, apply_latest_update,
-     "Install the offered build; it runs after the next restart"},
-};
-
 }  // namespace
 
 RouteTable version_routes() {
+    using enum Guard;
+    static constexpr Route routes[] = {
+        {"GET", "/version", Anyone, get_version, "The running build"},
+        {"POST", "/version/check", AdminOnly, check_update, "Ask the update server for its build"},
+        {"POST", "/version/update", AdminOnly, apply_latest_update,
+         "Install the offered build; it runs after the next restart"},
+    };
     return routes;
 }
 

@@ -47,6 +47,7 @@ constexpr auto copied_tables = std::to_array<Table>({
     {"map_repo_entries"},
     {"server_maps"},
     {"server_map_scans"},
+    {"pushed_rights"},
     {"sync_queue"},
     {"hubs"},
     {"hub_host_info"},

@@ -1,0 +1,153 @@
+#include "fixture.h"
+#include "support/certificates.h"
+#include "sync/master/maintenance.h"
+#include "sync/master/server_config.h"
+#include "sync/protocol/mint.h"
+
+namespace qv::sync {
+namespace {
+
+using testing::IsEmpty;
+using testing::SizeIs;
+using testing::StartsWith;
+
+class Hubs : public MasterTest {
+protected:
+    static HubHeartbeatRequest heartbeat_of(Storage::Id id) { return {id, {}, {}, {}, "2", "c"}; }
+
+    std::vector<PendingHubActionItem> heartbeat(const std::string& certificate, Storage::Id id) {
+        const auto response = post(certificate, "/hub/heartbeat", heartbeat_of(id));
+        return record::from_json<HubHeartbeatResponse>(response.body).pending_actions;
+    }
+
+    static HubProgressEvent progress(const std::string& action_id) {
+        return {action_id, 1, "download", "half", 50, now()};
+    }
+
+    void use_ca(const std::string& certificate, const std::string& key) {
+        InternalApiOptions options;
+        options.config.ca_cert = certificate;
+        options.config.ca_key = key;
+        api.emplace(master, options);
+    }
+};
+
+TEST_F(Hubs, a_tracked_action_is_delivered_once_and_collects_progress_and_result) {
+    const auto id = register_hub("H");
+    const std::string action = master.enqueue_hub_action(id, hub_action::Restart{});
+    EXPECT_EQ(heartbeat("H", id).at(0).action_id, action);
+    EXPECT_THAT(heartbeat("H", id), IsEmpty());
+
+    auto result = std::async(std::launch::async,
+                             [&] { return master.hub_action_logs.wait_for_result(action, 60s); });
+    EXPECT_EQ(post("H", "/hub/progress", progress(action)).status, 200);
+    EXPECT_EQ(post("H", "/hub/responses", HubResponse{action, true, "done"}).status, 200);
+    EXPECT_EQ(result.get().value().message, "done");
+    const HubActionLog tracked = master.hub_action_logs.find(action).value();
+    EXPECT_EQ(tracked.action_kind, "restart_hub");
+    EXPECT_THAT(tracked.events, SizeIs(1));
+    EXPECT_EQ(master.hub_versions.get(id).value().version, "2");
+}
+
+TEST_F(Hubs, a_waiting_caller_gets_the_result_of_its_own_hub_or_a_timeout) {
+    const auto id = register_hub("H");
+    EXPECT_THROW(master.send_action_to_hub(id, hub_action::Restart{}, 10ms), NoAnswer);
+    EXPECT_THAT(heartbeat("H", id), IsEmpty());
+
+    auto result = std::async(std::launch::async, [&] {
+        return master.send_action_to_hub(id, hub_action::GetHubVersion{}, 60s);
+    });
+    ASSERT_TRUE(test::eventually([&] { return master.hub_actions.queued(id) == 1; }));
+    const std::string action = heartbeat("H", id).at(0).action_id;
+    EXPECT_EQ(post("H", "/hub/progress", progress(action)).status, 404);
+    EXPECT_EQ(post("OTHER", "/hub/responses", HubResponse{action, true, "forged"}).status, 403);
+    post("H", "/hub/responses", HubResponse{action, true, "2.0"});
+    EXPECT_EQ(result.get().message, "2.0");
+}
+
+TEST_F(Hubs, another_certificate_is_refused_on_every_route_and_takes_nothing) {
+    const auto id = register_hub("H");
+    register_hub("OTHER HUB");
+    register_bot("BOT");
+    const std::string action = master.enqueue_hub_action(id, hub_action::Restart{});
+
+    for (const std::string caller : {"OTHER HUB", "BOT"}) {
+        for (const net::Response& response :
+             {post(caller, "/hub/register", HubRegisterRequest{"hub", "", "H", "1", "b", {}}),
+              post(caller, "/hub/heartbeat", heartbeat_of(id)),
+              call(caller, "GET", "/hub/actions/1"),
+              post(caller, "/hub/progress", progress(action)),
+              post(caller, "/hub/responses", HubResponse{action, true, ""}),
+              post(caller, "/hub/mint-client-cert", MintClientCertRequest{id, "s", "n", ""})}) {
+            EXPECT_EQ(response.status, 403) << caller;
+        }
+    }
+    EXPECT_EQ(post("BOT", "/hub/register", HubRegisterRequest{"", "", "BOT", "", "", {}}).status,
+              403);
+    EXPECT_EQ(post("H", "/hub/heartbeat", heartbeat_of(99)).status, 404);
+    EXPECT_FALSE(master.hub_action_logs.find(action).value().result);
+    EXPECT_THAT(heartbeat("H", id), SizeIs(1));
+}
+
+TEST_F(Hubs, action_logs_and_load_samples_expire) {
+    const auto id = register_hub("H");
+    const std::string action = master.enqueue_hub_action(id, hub_action::Restart{});
+    heartbeat("H", id);
+
+    purge_expired(master, now() + 5min);
+    EXPECT_TRUE(master.hub_action_logs.find(action));
+    purge_expired(master, now() + std::chrono::days(6));
+    EXPECT_EQ(post("H", "/hub/progress", progress(action)).status, 404);
+    EXPECT_THAT(storage->get_host_metrics(id, {}), SizeIs(1));
+    purge_expired(master, now() + std::chrono::days(8));
+    EXPECT_THAT(storage->get_host_metrics(id, {}), IsEmpty());
+}
+
+TEST_F(Hubs, a_minted_server_gets_the_best_known_address) {
+    const test::Certificates ca;
+    use_ca(ca.ca(), ca.ca_key());
+    struct Case {
+        std::string requested, of_hub, peer, chosen;
+    };
+    int hubs = 0;
+    for (const Case& each : std::vector<Case>{{"203.0.113.1", "203.0.113.2", "::1", "203.0.113.1"},
+                                              {"0.0.0.0", "203.0.113.2", "::1", "203.0.113.2"},
+                                              {"", "0.0.0.0", "172.32.0.5", "172.32.0.5"},
+                                              {"", "", "2001:db8::1", "2001:db8::1"},
+                                              {"", "", "172.20.0.5", ""},
+                                              {"", "", "::ffff:192.168.1.20", ""}}) {
+        const std::string certificate = std::to_string(++hubs);
+        const auto id = register_hub(certificate, each.of_hub);
+        peer_address = each.peer;
+        const auto response =
+            post(certificate, "/hub/mint-client-cert",
+                 MintClientCertRequest{id, "ctf", "CTF", each.requested, 1, "pw"});
+        const GameServer row =
+            server(record::from_json<MintClientCertResponse>(response.body).server_id);
+        EXPECT_EQ(row.address, each.chosen);
+        EXPECT_EQ(stored_config(row).value().address,
+                  each.chosen.empty() ? "0.0.0.0" : each.chosen);
+        EXPECT_EQ(std::tie(row.status, row.hub_id, row.slug, row.config_version),
+                  std::tuple("offline", id, "ctf", 1));
+    }
+}
+
+TEST_F(Hubs, a_failed_minting_names_its_step_and_creates_no_server) {
+    const test::Certificates ca;
+    const auto id = register_hub("H");
+    const auto mint = [&](Storage::Id hub_id) {
+        const auto response =
+            post("H", "/hub/mint-client-cert", MintClientCertRequest{hub_id, "s", "n", ""});
+        return fmt::format("{} {}", response.status, response.body);
+    };
+    EXPECT_EQ(mint(99), "404 Unknown hub_id");
+    EXPECT_THAT(mint(id), StartsWith("500 read CA cert: "));
+    use_ca(ca.ca(), "");
+    EXPECT_THAT(mint(id), StartsWith("500 read CA key: "));
+    use_ca(ca.ca(), ca.ca());
+    EXPECT_THAT(mint(id), StartsWith("500 mint cert: "));
+    EXPECT_THAT(storage->get_servers(), IsEmpty());
+}
+
+}  // namespace
+}  // namespace qv::sync

@@ -15,7 +15,15 @@ net::Response ok() {
 }
 
 net::Response no_content() {
-    return {.status = 204, .content_type = {}, .body = {}};
+    return status_only(204);
+}
+
+net::Response status_only(int status) {
+    return {.status = status, .content_type = {}, .body = {}};
+}
+
+net::Response command_ok(std::string message) {
+    return json(CommandResponse{true, std::move(message)});
 }
 
 }  // namespace qv::web

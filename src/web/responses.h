@@ -25,6 +25,22 @@ public:
     int status;
 };
 
+// The answer of the fleet routes that have no other result.
+struct CommandResponse {
+    bool ok = false;
+    std::string message;
+
+    QV_RECORD(CommandResponse,
+              QV_FIELD(ok),
+              QV_FIELD(message));
+};
+
+// A Failure that is answered with a CommandResponse.
+class CommandFailure : public Failure {
+public:
+    using Failure::Failure;
+};
+
 // For a text that is JSON already.
 net::Response json_body(std::string text, int status = 200);
 
@@ -37,8 +53,10 @@ net::Response json(const T& value, int status = 200) {
     return json_body(record::to_json(value), status);
 }
 
-net::Response ok();          // {"status": "ok"}
-net::Response no_content();  // 204
+net::Response ok();                             // {"status": "ok"}
+net::Response no_content();                     // 204
+net::Response status_only(int status);          // with an empty body
+net::Response command_ok(std::string message);  // {"ok": true, "message": …}
 
 // The value, or Failure 404 with the message.
 template <class T>

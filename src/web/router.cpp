@@ -55,6 +55,8 @@ Response Router::answer_or_refuse(const net::Request& request) const try {
     if (path == "/ws") return open_live_feed(request);
     if (!path.starts_with("/api/")) return interface_file(request);
     return answer_api(request, path.starts_with(api_root) ? path.substr(api_root.size()) : "");
+} catch (const CommandFailure& failure) {
+    return json(CommandResponse{false, failure.what()}, failure.status);
 } catch (const Failure& failure) {
     return json({{"error", failure.what()}}, failure.status);
 } catch (const net::RequestError& refusal) {

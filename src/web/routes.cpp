@@ -12,6 +12,13 @@ RouteTable chat_routes();
 RouteTable command_routes();
 RouteTable config_routes();
 RouteTable game_routes();
+RouteTable managed_config_routes();
+RouteTable managed_file_routes();
+RouteTable managed_game_routes();
+RouteTable managed_history_routes();
+RouteTable managed_install_routes();
+RouteTable managed_map_routes();
+RouteTable managed_update_routes();
 RouteTable map_routes();
 RouteTable map_config_routes();
 RouteTable map_config_default_routes();
@@ -26,6 +33,7 @@ RouteTable player_action_routes();
 RouteTable player_group_routes();
 RouteTable plugin_routes();
 RouteTable restart_routes();
+RouteTable server_routes();
 RouteTable server_cfg_routes();
 RouteTable setup_routes();
 RouteTable stats_routes();
@@ -43,6 +51,13 @@ constexpr RouteTable (*areas[])() = {
     command_routes,
     config_routes,
     game_routes,
+    managed_config_routes,
+    managed_file_routes,
+    managed_game_routes,
+    managed_history_routes,
+    managed_install_routes,
+    managed_map_routes,
+    managed_update_routes,
     map_routes,
     map_config_routes,
     map_config_default_routes,
@@ -57,6 +72,7 @@ constexpr RouteTable (*areas[])() = {
     player_group_routes,
     plugin_routes,
     restart_routes,
+    server_routes,
     server_cfg_routes,
     setup_routes,
     stats_routes,

@@ -9,6 +9,20 @@
 // logged and count as "nothing stored".
 namespace qv::web {
 
+struct MissingMapsBody {
+    std::vector<std::string> maps;
+
+    QV_RECORD(MissingMapsBody,
+              QV_FIELD(maps));
+};
+
+struct ImportMapBody {
+    std::string filename;
+
+    QV_RECORD(ImportMapBody,
+              QV_FIELD(filename));
+};
+
 // An object with the server's stored "maps" and the fields of its last scan status.
 Json map_overview(const Call& call, Storage::Id server_id);
 

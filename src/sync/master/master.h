@@ -39,6 +39,10 @@ public:
         values_.change([&](auto& values) { values.insert_or_assign(id, std::move(value)); });
     }
 
+    void erase(Storage::Id id) {
+        values_.change([&](auto& values) { values.erase(id); });
+    }
+
     std::optional<T> get(Storage::Id id) const {
         return values_.read([&](const auto& values) {
             const auto entry = values.find(id);

@@ -12,6 +12,12 @@ std::optional<ServerConfigPayload> stored_config(const GameServer& server) {
     return record::from_json<ServerConfigPayload>(*server.config_json);
 }
 
+std::optional<ServerConfigPayload> readable_config(const GameServer& server) try {
+    return stored_config(server);
+} catch (const record::ReadError&) {
+    return std::nullopt;
+}
+
 std::optional<std::int64_t> change_server_config(Storage& storage, const Master* master,
                                                  Storage::Id server_id,
                                                  const ConfigChange& change) {

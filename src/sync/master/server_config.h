@@ -16,6 +16,9 @@ class Master;
 // nullopt when the server has none yet. Throws record::ReadError when the text cannot be read.
 std::optional<ServerConfigPayload> stored_config(const GameServer& server);
 
+// The same, but a text that cannot be read counts as none.
+std::optional<ServerConfigPayload> readable_config(const GameServer& server);
+
 // Gets the server's current row and returns the new configuration, or nullopt to keep the stored
 // one. It may also change other columns, such as address and port. It must not call the store, and
 // may be called more than once.

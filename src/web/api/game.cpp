@@ -1,11 +1,11 @@
 #include <algorithm>
-#include <array>
 #include <optional>
 #include <vector>
 
 #include "base/text.h"
 #include "core/chat_lines.h"
 #include "rcon/variables.h"
+#include "web/cvar_access.h"
 #include "web/route.h"
 
 namespace qv::web {
@@ -15,18 +15,6 @@ void check_name(std::string_view name) {
     if (name.empty() || name.size() > 64 || !std::ranges::all_of(name, is_name_letter)) {
         throw Failure(400, "Invalid cvar name");
     }
-}
-
-// The game server is asked for a variable by its bare name, and a command of that name would be
-// carried out: "quit" is one. Only names that no command has are open to everyone.
-bool names_a_variable_only(std::string_view name) {
-    constexpr auto prefixes = std::to_array<std::string_view>({"g_", "sv_", "auth_", "bot_"});
-    constexpr auto others =
-        std::to_array<std::string_view>({"capturelimit", "dedicated", "fraglimit", "gamename",
-                                         "mapname", "protocol", "timelimit", "version"});
-    const std::string small = lower(name);
-    return std::ranges::find(others, small) != others.end() ||
-           std::ranges::any_of(prefixes, [&](auto prefix) { return small.starts_with(prefix); });
 }
 
 std::string checked_value(const Json& body) {
@@ -73,9 +61,7 @@ Response server_say(const Call& call) {
 Response get_cvar(const Call& call) {
     const std::string name = call.path.text("name");
     check_name(name);
-    if (!call.is_admin() && (holds_secret(name) || !names_a_variable_only(name))) {
-        throw Failure(403, "Admin access required");
-    }
+    require_cvar_access(call, name);
     if (is_console_command(name)) throw Failure(400, "Invalid cvar name");
 
     const std::string reply = call.bot().get_cvar(name);

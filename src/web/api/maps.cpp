@@ -12,20 +12,6 @@ namespace {
 
 using mapscan::local_server_id;
 
-struct MissingMapsBody {
-    std::vector<std::string> maps;
-
-    QV_RECORD(MissingMapsBody,
-              QV_FIELD(maps));
-};
-
-struct ImportMapBody {
-    std::string filename;
-
-    QV_RECORD(ImportMapBody,
-              QV_FIELD(filename));
-};
-
 // A failed announcement does not stop the map change.
 void announce(const BotContext& bot, std::string_view text) try {
     bot.say(text);

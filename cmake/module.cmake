@@ -63,8 +63,9 @@ endfunction()
 # runs as NAME. LABELS threads selects it for the thread sanitizer. EXECUTABLE builds the quorvane
 # executable first, for tests that run it (see support/paths.h).
 function(qv_test name)
-  cmake_parse_arguments(ARG "EXECUTABLE" "" "USES;LIBRARIES;LABELS" ${ARGN})
+  cmake_parse_arguments(ARG "EXECUTABLE" "" "USES;LIBRARIES;LABELS;SEPARATE" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
+  qv_unity(sources test_${name} ${ARG_SEPARATE})
   add_executable(test_${name} ${sources})
   qv_link(test_${name} PRIVATE "${ARG_USES};test_build_id"
           "${ARG_LIBRARIES};GTest::gmock;GTest::gtest_main")

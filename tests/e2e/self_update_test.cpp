@@ -7,6 +7,9 @@
 #include "base/file.h"
 #include "base/random.h"
 #include "base/text.h"
+#include "support/api_client.h"
+#include "support/eventually.h"
+#include "support/free_port.h"
 #include "support/paths.h"
 #include "support/program.h"
 #include "support/update_server.h"
@@ -60,6 +63,25 @@ TEST_F(SelfUpdate, five_running_bots_on_one_file_download_once_and_keep_pid_and_
         downloads += bot.output().find("Downloading update") != std::string::npos;
     }
     EXPECT_EQ(downloads, 1);
+}
+
+TEST_F(SelfUpdate, update_and_restart_from_the_browser_run_the_new_build) {
+    const std::uint16_t port = test::free_port();
+    replace_file(config_, read_file(config_) + fmt::format(R"(
+web = {{enabled = true, bind_address = "127.0.0.1", port = {}, admin_password = "password"}})",
+                                                           port));
+    test::Program bot(command());
+    ASSERT_TRUE(bot.wait_for("Web interface started", 60s)) << bot.output();
+    test::ApiClient api(fmt::format("http://127.0.0.1:{}/api/v1", port));
+    api.sign_in("admin", "password");
+    EXPECT_EQ(api.post("/version/check").status, 502);
+
+    server_.publish(new_build_);
+    EXPECT_EQ(api.post("/version/check").json()["latest_build_hash"], test::fake_build_id);
+    EXPECT_EQ(api.post("/version/update").json()["status"], "applied");
+    EXPECT_EQ(api.get("/version").json()["version"], "2.0.0");
+    EXPECT_EQ(api.post("/server/restart").status, 200);
+    EXPECT_TRUE(test::eventually([&] { return fs::exists(directory_ / "quorvane.ran"); }));
 }
 
 TEST_F(SelfUpdate, does_not_restart_into_the_running_build_under_another_id) {

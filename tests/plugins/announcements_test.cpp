@@ -17,14 +17,6 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::MatchesRegex;
 
-Commands start_round(BotGame& game) {
-    return game.play([](GameServer& server) { server.start_round(); });
-}
-
-Commands kill(BotGame& game, int killer, int victim) {
-    return game.play([=](GameServer& server) { server.kill(killer, victim); });
-}
-
 TEST(Welcome, GreetsNewAndReturningPlayersOnce) {
     BotGame game{{{.name = "welcome"}}};
     EXPECT_THAT(game.join(3, "Rico"),

@@ -76,4 +76,12 @@ private:
     std::size_t seen_commands_ = 0;
 };
 
+inline Commands start_round(BotGame& game) {
+    return game.play([](GameServer& server) { server.start_round(); });
+}
+
+inline Commands kill(BotGame& game, int attacker, int victim) {
+    return game.play([=](GameServer& server) { server.kill(attacker, victim); });
+}
+
 }  // namespace qv::test

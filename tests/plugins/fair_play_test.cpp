@@ -16,10 +16,6 @@ using testing::IsEmpty;
 using testing::Not;
 using namespace std::chrono_literals;
 
-Commands kill(BotGame& game, int attacker, int victim) {
-    return game.play([&](GameServer& server) { server.kill(attacker, victim); });
-}
-
 // Two team mates and an opponent.
 struct TeamKills : testing::Test {
     TeamKills() {

@@ -20,10 +20,6 @@ using testing::IsEmpty;
 using testing::Not;
 using namespace std::chrono_literals;
 
-Commands start_round(BotGame& game) {
-    return game.play([](GameServer& server) { server.start_round(); });
-}
-
 // Chat
 
 TEST(SpamControl, WarnsWhoWritesTooMuchOrTheSameAgain) {

@@ -11,6 +11,8 @@
 
 namespace qv {
 
+inline const Time monday = from_unix_seconds(1'750'000'000);
+
 enum class Kind { SqliteMemory, SqliteFile, MariaDb };
 
 // What every store does, whatever database is behind it. Each test has a new, empty store.

@@ -14,8 +14,6 @@ using testing::SizeIs;
 
 namespace {
 
-const Time monday = from_unix_seconds(1'750'000'000);
-
 GameServer server(const char* name) {
     GameServer server;
     server.name = name;

@@ -15,8 +15,6 @@ using testing::SizeIs;
 
 namespace {
 
-const Time monday = from_unix_seconds(1'750'000'000);
-
 std::vector<std::string> names(const std::vector<ServerMap>& maps) {
     std::vector<std::string> names;
     for (const ServerMap& map : maps) names.push_back(map.map_name);

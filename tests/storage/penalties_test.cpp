@@ -16,8 +16,6 @@ using testing::IsEmpty;
 
 namespace {
 
-const Time monday = from_unix_seconds(1'750'000'000);
-
 Penalty penalty(Storage::Id client_id, PenaltyType type, std::string reason, Time at = monday) {
     Penalty penalty;
     penalty.client_id = client_id;

@@ -1,14 +1,17 @@
 #include "core/clients.h"
 
+#include <algorithm>
 #include <mutex>
 #include <utility>
 
 #include "base/text.h"
+#include "model/level.h"
 
 namespace qv {
 
 std::uint64_t Clients::connect(std::string_view cid, Client client) {
     std::unique_lock lock(mutex_);
+    client.fleet_bits = fleet_rights_.bits_of(client.guid);
     client.cid = cid;
     client.serial = ++last_serial_;
     slots_->set_serial(slot_number(cid).value_or(-1), client.serial);
@@ -73,11 +76,26 @@ std::size_t Clients::count() const {
     return players_.size();
 }
 
+void Clients::set_fleet_rights(FleetRights rights) {
+    std::unique_lock lock(mutex_);
+    fleet_rights_ = std::move(rights);
+    for (auto& [cid, player] : players_) player.fleet_bits = fleet_rights_.bits_of(player.guid);
+}
+
+bool Clients::fleet_may_have_owner() const {
+    std::shared_lock lock(mutex_);
+    return !fleet_rights_.known ||
+           std::ranges::any_of(fleet_rights_.group_bits, [](const auto& entry) {
+               return level_of_bits(entry.second) >= level::owner;
+           });
+}
+
 bool Clients::update(std::string_view cid, const Change& change) {
     std::unique_lock lock(mutex_);
     const auto player = players_.find(cid);
     if (player == players_.end()) return false;
     change(player->second);
+    player->second.fleet_bits = fleet_rights_.bits_of(player->second.guid);
     return true;
 }
 
@@ -93,6 +111,7 @@ bool Clients::update_same(std::string_view cid, std::uint64_t serial, const Chan
     const auto player = players_.find(cid);
     if (player == players_.end() || player->second.serial != serial) return false;
     change(player->second);
+    player->second.fleet_bits = fleet_rights_.bits_of(player->second.guid);
     return true;
 }
 

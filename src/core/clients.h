@@ -10,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+#include "core/fleet_rights.h"
 #include "core/slot_tracker.h"
 #include "model/client.h"
 
@@ -36,6 +37,12 @@ public:
     std::vector<Client> find_by_name(std::string_view part) const;  // ignores case
     std::size_t count() const;
 
+    // Replaces the rights that the master grants. The table keeps each player's `fleet_bits` equal
+    // to them, also for players who join or are identified later.
+    void set_fleet_rights(FleetRights rights);
+    // Whether the master names a player of the highest level, or has not answered yet.
+    bool fleet_may_have_owner() const;
+
     // False when nobody is in the slot.
     bool update(std::string_view cid, const Change& change);
     // As update(), but only while the connection of that serial holds the slot: for changes that
@@ -61,6 +68,7 @@ private:
     std::map<std::string, Client, SlotOrder> players_;
     std::map<std::string, std::string, SlotOrder> previous_names_;
     std::uint64_t last_serial_ = 0;
+    FleetRights fleet_rights_;
 };
 
 }  // namespace qv

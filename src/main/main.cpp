@@ -7,6 +7,7 @@
 #include "base/build_id.h"
 #include "base/error.h"
 #include "base/log.h"
+#include "main/client.h"
 #include "main/master.h"
 #include "main/standalone.h"
 #include "main/startup.h"
@@ -34,6 +35,8 @@ int main(int argc, char** argv) try {
             qv::run_master(config, given.config);
             break;
         case qv::RunMode::Client:
+            qv::run_client(config, given.config);
+            break;
         case qv::RunMode::Hub:
             throw qv::Error("this version cannot run in {} mode yet", qv::record::word(given.mode));
     }

@@ -121,7 +121,8 @@ std::string runas(Call& call) {
 }
 
 std::string iamgod(Call& call) {
-    if (call.player.id <= 0 || !call.bot.storage.claim_ownership(call.player.id)) {
+    if (call.player.id <= 0 || call.bot.clients.fleet_may_have_owner() ||
+        !call.bot.storage.claim_ownership(call.player.id)) {
         throw RequestError(no_permission);
     }
     show_level(call.bot, call.player, bits_of_level(level::owner));

@@ -1,0 +1,106 @@
+#include "sync/client/event_forwarder.h"
+
+#include <utility>
+
+#include "base/log.h"
+#include "record/json.h"
+
+namespace qv::sync {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Events pile up in memory only during one request, so for at most its time-out.
+constexpr std::size_t memory_limit = 32768;
+constexpr std::size_t batch_limit = 100;
+
+}  // namespace
+
+EventForwarder::EventForwarder(MasterLink& link, SyncQueue& offline_queue)
+    : link_(link), offline_queue_(offline_queue), waiting_(memory_limit) {}
+
+void EventForwarder::add(EventPayload event) {
+    if (!waiting_.try_push(std::move(event))) ++dropped_;
+}
+
+void EventForwarder::run(const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+        auto connection = link_.connection();
+        const auto events = take(connection && !is_drained(connection) ? 0ms : 250ms, stop);
+        connection = link_.connection();
+        if (is_drained(connection)) {
+            if (!events.empty()) forward(*connection, events);
+        } else {
+            store(events);
+            if (connection) drain(*connection);
+        }
+        if (const auto count = dropped_.exchange(0)) {
+            log::warn("Sync event queue full, events dropped", {{"count", count}});
+        }
+    }
+    while (waiting_.size() > 0) store(take(0ms, stop));
+}
+
+std::vector<EventPayload> EventForwarder::take(std::chrono::nanoseconds wait,
+                                               const std::stop_token& stop) {
+    std::vector<EventPayload> events;
+    while (events.size() < batch_limit) {
+        auto event = waiting_.pop_for(events.empty() ? wait : 0ms, stop);
+        if (!event) break;
+        events.push_back(*std::move(event));
+    }
+    return events;
+}
+
+bool EventForwarder::is_drained(const std::optional<Connection>& connection) const {
+    return connection && connection->serial == drained_connection_;
+}
+
+void EventForwarder::forward(const Connection& connection,
+                             const std::vector<EventPayload>& events) {
+    try {
+        send(connection, events);
+    } catch (const net::HttpError& error) {
+        log::warn("Failed to send event to master, queueing", {{"error", error.what()}});
+        link_.set_lost(connection);
+        store(events);
+    }
+}
+
+// One batch per call, so that new events keep moving out of memory during a long drain.
+void EventForwarder::drain(const Connection& connection) {
+    try {
+        const std::size_t rows = offline_queue_.drain_batch(
+            batch_limit, [&](auto events) { send(connection, std::move(events)); });
+        drained_rows_ += rows;
+        if (rows == batch_limit) return;
+    } catch (const net::HttpError&) {
+        link_.set_lost(connection);
+    } catch (const StorageError& error) {
+        log::warn("Failed to drain queue", {{"error", error.what()}});
+    }
+    if (drained_rows_ > 0) log::info("Drained queued sync items", {{"count", drained_rows_}});
+    drained_rows_ = 0;
+    drained_connection_ = connection.serial;
+}
+
+void EventForwarder::send(const Connection& connection, std::vector<EventPayload> events) {
+    const EventBatch batch{connection.server_id, std::move(events)};
+    const auto response = link_.deliver("events", record::to_json(batch));
+    if (!response.ok()) {
+        log::warn("Master refused events",
+                  {{"status", response.status}, {"count", batch.events.size()}});
+    }
+}
+
+void EventForwarder::store(const std::vector<EventPayload>& events) {
+    std::size_t stored = 0;
+    try {
+        for (; stored < events.size(); ++stored) offline_queue_.enqueue(events[stored]);
+    } catch (const StorageError& error) {
+        log::error("Failed to queue events",
+                   {{"lost", events.size() - stored}, {"error", error.what()}});
+    }
+}
+
+}  // namespace qv::sync

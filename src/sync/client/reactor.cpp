@@ -1,0 +1,64 @@
+#include "sync/client/reactor.h"
+
+#include <exception>
+#include <thread>
+
+#include "base/log.h"
+#include "base/restart.h"
+#include "core/chat_lines.h"
+#include "update/self_uninstall.h"
+
+namespace qv::sync {
+namespace {
+
+struct ActionRunner {
+    const BotContext& bot;
+    std::string_view update_url;
+
+    void operator()(const remote::Rcon& action) const { bot.write(action.command); }
+    void operator()(const remote::Kick& action) const { bot.kick(action.cid, action.reason); }
+    void operator()(const remote::Ban& action) const { bot.ban(action.cid, action.reason); }
+    void operator()(const remote::TempBan& action) const {
+        bot.temp_ban(action.cid, action.reason,
+                     static_cast<std::uint32_t>(action.duration_minutes));
+    }
+    void operator()(const remote::Unban&) const {}
+    void operator()(const remote::Say& action) const {
+        for (const std::string& line : chat_lines(action.message)) bot.say(line);
+    }
+    void operator()(const remote::Message& action) const {
+        for (const std::string& line : chat_lines(action.message)) bot.message(action.cid, line);
+    }
+
+    void operator()(const remote::SelfUninstall& action) const {
+        log::warn("Received SelfUninstall from master — tearing down this client");
+        try {
+            log::info(update::self_uninstall::trigger(update_url, false, action.remove_gameserver));
+        } catch (const std::exception& error) {
+            log::error("Self-uninstall failed to dispatch", {{"error", error.what()}});
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(500));
+        exit_process(0);
+    }
+};
+
+}  // namespace
+
+void react(const SyncMessage& message, const BotContext& bot, std::string_view update_url) {
+    if (const auto* command = std::get_if<message::Command>(&message)) {
+        log::info("Received remote command from master", {{"id", command->command_id}});
+        try {
+            std::visit(ActionRunner{bot, update_url}, command->action);
+        } catch (const std::exception& error) {
+            log::warn("Remote command failed",
+                      {{"id", command->command_id}, {"error", error.what()}});
+        }
+    } else if (const auto* update = std::get_if<message::ConfigUpdate>(&message)) {
+        log::info("Received config update from master", {{"version", update->config_version}});
+    } else if (const auto* penalty = std::get_if<message::GlobalPenalty>(&message)) {
+        log::info("Received global penalty from master",
+                  {{"client", penalty->client_name}, {"penalty_type", penalty->penalty_type}});
+    }
+}
+
+}  // namespace qv::sync

@@ -1,0 +1,50 @@
+#include "sync/client/request_poll.h"
+
+#include "base/log.h"
+#include "record/json.h"
+#include "sync/handlers/dispatch.h"
+
+namespace qv::sync {
+namespace {
+
+constexpr std::size_t master_body_limit = 2 * 1024 * 1024;
+
+std::vector<PendingRequestItem> fetch_requests(const MasterLink& link, std::int64_t server_id,
+                                               const std::stop_token& stop) {
+    try {
+        const auto response = link.get(fmt::format("requests/{}", server_id), stop);
+        if (!response.ok()) throw Error("status {}", response.status_text());
+        return record::from_json<PendingRequestsResponse>(response.body).requests;
+    } catch (const net::HttpError& error) {
+        log::debug("Failed to poll for requests", {{"error", error.what()}});
+    } catch (const Error& error) {
+        log::warn("Unreadable answer to the request poll", {{"error", error.what()}});
+    }
+    return {};
+}
+
+std::string submission_body(ClientResponseSubmission submission) {
+    std::string body = record::to_json(submission);
+    if (body.size() <= master_body_limit) return body;
+    submission.response = response::Error{fmt::format(
+        "The answer is too large to send ({} bytes, limit {})", body.size(), master_body_limit)};
+    return record::to_json(submission);
+}
+
+}  // namespace
+
+void poll_requests(const MasterLink& link, std::int64_t server_id, HandlerContext& context) {
+    for (const PendingRequestItem& item : fetch_requests(link, server_id, context.stop)) {
+        if (context.stop.stop_requested()) return;
+        const std::string body =
+            submission_body({item.request_id, dispatch(item.request, context)});
+        try {
+            const auto response = link.post("responses", body, context.stop);
+            if (!response.ok()) throw Error("status {}", response.status_text());
+        } catch (const Error& error) {
+            log::warn("Failed to send request response to master", {{"error", error.what()}});
+        }
+    }
+}
+
+}  // namespace qv::sync

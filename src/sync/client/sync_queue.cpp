@@ -1,0 +1,48 @@
+#include "sync/client/sync_queue.h"
+
+#include "base/log.h"
+#include "model/fleet.h"
+#include "net/http_client.h"
+#include "record/json.h"
+
+namespace qv::sync {
+
+void SyncQueue::enqueue(const EventPayload& event) {
+    const auto id = storage_.enqueue_sync("event", std::nullopt, "create", record::to_json(event),
+                                          std::nullopt);
+    log::debug("Enqueued sync item", {{"id", id}, {"entity_type", "event"}, {"action", "create"}});
+}
+
+std::size_t SyncQueue::drain_batch(std::size_t limit, const Send& send) {
+    std::vector<Storage::Id> ids;
+    std::vector<EventPayload> events;
+    for (const SyncQueueEntry& row : storage_.dequeue_sync(static_cast<std::int32_t>(limit))) {
+        ids.push_back(row.id);
+        try {
+            events.push_back(record::from_json<EventPayload>(row.payload));
+        } catch (const record::ReadError& error) {
+            log::warn("Skipping unreadable queued item", {{"id", row.id}, {"error", error.what()}});
+        }
+    }
+    if (ids.empty()) return 0;
+
+    try {
+        if (!events.empty()) send(std::move(events));
+    } catch (const net::HttpError& error) {
+        log::warn("Failed to send queued item, will retry",
+                  {{"id", ids.front()}, {"error", error.what()}});
+        storage_.retry_sync(ids.front());
+        throw;
+    }
+    storage_.mark_synced(ids);
+    log::debug("Marked sync items as synced", {{"count", ids.size()}});
+    return ids.size();
+}
+
+void SyncQueue::prune(std::uint32_t days) {
+    if (const auto count = storage_.prune_synced(days)) {
+        log::debug("Pruned old sync queue entries", {{"count", count}, {"older_than_days", days}});
+    }
+}
+
+}  // namespace qv::sync

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <vector>
+
+#include "storage/storage.h"
+#include "sync/protocol/events.h"
+
+namespace qv::sync {
+
+// The offline queue: events that wait in the bot's store until the master is reachable. All
+// operations throw StorageError.
+class SyncQueue {
+public:
+    // Throws net::HttpError when the events were not delivered.
+    using Send = std::function<void(std::vector<EventPayload>)>;
+
+    explicit SyncQueue(Storage& storage) : storage_(storage) {}
+
+    void enqueue(const EventPayload& event);
+
+    // Sends the oldest unsent events, at most `limit`, and marks them as sent. Returns the number
+    // of rows done, including those that do not parse and are skipped. When `send` throws, the rows
+    // stay unsent and the exception passes.
+    std::size_t drain_batch(std::size_t limit, const Send& send);
+
+    // Deletes the rows that were sent more than that many days ago.
+    void prune(std::uint32_t days);
+
+private:
+    Storage& storage_;
+};
+
+}  // namespace qv::sync

@@ -1,0 +1,267 @@
+#include "sync/client/sync_manager.h"
+
+#include <gmock/gmock.h>
+
+#include "base/file.h"
+#include "base/log.h"
+#include "bot/bot_parts.h"
+#include "model/level.h"
+#include "scripted_master.h"
+
+namespace qv::sync {
+namespace {
+
+using namespace std::chrono_literals;
+using test::eventually;
+using testing::HasSubstr;
+using State = ScriptedMaster::State;
+
+class SyncManager : public testing::Test {
+protected:
+    SyncManager() {
+        write_config("own");
+        parts_.clients.connect("3", Client("RICO", "Rico"));
+    }
+
+    void write_config(std::string_view password) const {
+        replace_file(
+            config_path_,
+            fmt::format("[quorvane]\nbot_name = ''\ndatabase = ''\nlogfile = ''\n"
+                        "[server]\npublic_ip = '127.0.0.1'\nport = 1\nrcon_password = '{}'\n",
+                        password));
+    }
+
+    // Replaces a running manager, as a restart of the process does.
+    void start() {
+        manager_.reset();
+        const ClientSection settings{master_.url(), "Alpha", own_.certificate, own_.key,
+                                     master_.certificates.ca()};
+        manager_.emplace(settings, *parts_.storage, config_path_, update_settings_,
+                         SyncPeriods{.heartbeat = 20ms,
+                                     .player_push = 20ms,
+                                     .request_poll = 20ms,
+                                     .registration_retry = 20ms,
+                                     .reconnect = 20ms});
+        manager_->attach_bot_context(parts_.bot);
+    }
+
+    void script(const std::function<void(State&)>& change) { master_.state.change(change); }
+    bool master_sees(const std::function<bool(const State&)>& condition) {
+        return eventually([&] { return master_.state.read(condition); });
+    }
+    // Heartbeats run one after another, so the second call shows that the first is handled.
+    void wait_for_heartbeat() { ASSERT_TRUE(master_.wait_for_calls("heartbeat", 2)); }
+
+    void say(int lines) {
+        for (; lines > 0; --lines) {
+            said_.push_back(std::to_string(said_.size()));
+            manager_->forward(parts_.events.make("EVT_CLIENT_SAY", Text{said_.back()}, 3));
+        }
+    }
+
+    void expect_all_lines_once_in_order() {
+        std::vector<std::string> received;
+        eventually([&] {
+            received.clear();
+            for (const EventBatch& batch : master_.state.get().event_batches) {
+                for (const EventPayload& event : batch.events)
+                    received.push_back(event.data["Text"]);
+            }
+            return received.size() >= said_.size();
+        });
+        EXPECT_EQ(received, said_);
+    }
+
+    std::size_t queued() const { return parts_.storage->dequeue_sync(-1).size(); }
+    std::string password_in_file() const {
+        return QuorvaneConfig::from_file(config_path_).server.rcon_password;
+    }
+
+    void offer_config(std::int64_t version, const std::string& password) {
+        script([&](State& s) {
+            s.registration.config_version = s.heartbeat.config_version = version;
+            s.config_json = record::to_json(ServerConfigPayload{"127.0.0.1", 1, password});
+        });
+    }
+
+    const log::Capture log_;
+    ScriptedMaster master_;
+    const test::Certificates::Pair own_ = master_.certificates.issue("bot");
+    test::BotParts parts_;
+    const std::filesystem::path config_path_ = parts_.folder / "bot.toml";
+    update::LiveSettings update_settings_{UpdateSection()};
+    std::vector<std::string> said_;
+    std::optional<ClientSyncManager> manager_;
+};
+
+TEST_F(SyncManager, delivers_events_in_order_across_an_outage_and_a_restart) {
+    start();
+    say(5);
+    expect_all_lines_once_in_order();
+
+    script([](State& s) { s.forced_status = {{"events", 503}, {"register", 503}}; });
+    say(250);
+    start();
+    EXPECT_EQ(queued(), 250U);
+
+    script([](State& s) {
+        s.forced_status.erase("register");
+        s.registration.server_id = 8;
+    });
+    say(5);
+    ASSERT_TRUE(master_.wait_for_calls("events", 2));  // each failed drain is a lost connection
+    script([](State& s) { s.forced_status.clear(); });
+    say(5);
+    expect_all_lines_once_in_order();
+
+    const EventBatch last = master_.state.get().event_batches.back();
+    EXPECT_EQ(last.server_id, 8);
+    EXPECT_EQ(last.events.back().data, Json({{"Text", "264"}, {"guid", "RICO"}, {"name", "Rico"}}));
+    EXPECT_TRUE(eventually([&] { return queued() == 0; }));
+}
+
+TEST_F(SyncManager, takes_events_and_sends_heartbeats_while_a_drain_hangs) {
+    parts_.storage->enqueue_sync("event", {}, "create", "not json", {});
+    script([](State& s) { s.forced_status["register"] = 500; });
+    start();
+    say(1);
+    ASSERT_TRUE(eventually([&] { return queued() == 2; }));
+
+    script([](State& s) {
+        s.forced_status.clear();
+        s.stalled_route = "events";
+    });
+    ASSERT_TRUE(eventually([&] { return master_.calls("events") == 1; }));
+    say(2000);
+    wait_for_heartbeat();
+    script([](State& s) { s.stalled_route.clear(); });
+    expect_all_lines_once_in_order();
+    EXPECT_THAT(log_.text(), HasSubstr("Skipping unreadable queued item"));
+}
+
+TEST_F(SyncManager, drops_refused_events_and_stays_connected) {
+    script([](State& s) { s.forced_status["events"] = 422; });
+    start();
+    say(1);
+    EXPECT_TRUE(
+        eventually([&] { return log_.text().find("Master refused events") != std::string::npos; }));
+    wait_for_heartbeat();
+    EXPECT_EQ(master_.calls("register"), 1);
+    EXPECT_TRUE(eventually([&] { return queued() == 0; }));
+}
+
+TEST_F(SyncManager, fetches_a_change_saved_while_stopped_once) {
+    offer_config(4, "first");
+    start();
+    wait_for_heartbeat();
+    EXPECT_EQ(password_in_file(), "own");  // with no stored version, the master's is adopted
+
+    manager_.reset();
+    offer_config(5, "second");
+    start();
+    EXPECT_TRUE(manager_->config_changes().newer_than(0, 30s));
+    EXPECT_EQ(password_in_file(), "second");
+    start();
+    wait_for_heartbeat();
+    EXPECT_EQ(master_.calls("config"), 1);
+
+    manager_.reset();
+    offer_config(1, "restored");  // the master's database came back from a backup
+    start();
+    wait_for_heartbeat();
+    offer_config(2, "third");
+    EXPECT_TRUE(eventually([&] { return password_in_file() == "third"; }));
+}
+
+TEST_F(SyncManager, retries_the_first_pull_of_an_unconfigured_bot) {
+    write_config("");
+    offer_config(1, "pushed");
+    script([](State& s) { s.forced_status["config"] = 500; });
+    start();
+    ASSERT_TRUE(master_.wait_for_calls("config", 2));
+    script([](State& s) { s.forced_status.clear(); });
+    EXPECT_TRUE(manager_->config_changes().newer_than(0, 30s));
+    EXPECT_EQ(password_in_file(), "pushed");
+}
+
+TEST_F(SyncManager, grants_rights_without_pushing_them_back) {
+    const auto level_in = [&](const char* slot) {
+        return parts_.clients.get_by_cid(slot)->level();
+    };
+    script([](State& s) {
+        s.stalled_route = "heartbeat";
+        s.heartbeat.effective_permissions = {{"RICO", bits_of_level(40)},
+                                             {"ANA", bits_of_level(100)}};
+    });
+    start();
+    EXPECT_TRUE(parts_.clients.fleet_may_have_owner());
+    script([](State& s) { s.stalled_route = "events"; });
+    wait_for_heartbeat();
+    EXPECT_EQ(level_in("3"), 40U);
+    EXPECT_TRUE(parts_.clients.fleet_may_have_owner());
+
+    parts_.clients.connect("4", Client("", "Ana"));
+    parts_.clients.update("4", [](Client& late) { late.guid = "ANA"; });
+    EXPECT_EQ(level_in("4"), 100U);
+    ASSERT_TRUE(master_sees([](const State& s) { return s.players.size() == 2; }));
+    for (const PlayerSync& player : master_.state.get().players) EXPECT_EQ(player.group_bits, 0U);
+
+    script([](State& s) { s.heartbeat.effective_permissions.clear(); });
+    wait_for_heartbeat();
+    EXPECT_EQ(level_in("3"), 0U);
+    EXPECT_FALSE(parts_.clients.fleet_may_have_owner());
+}
+
+TEST_F(SyncManager, adopts_update_settings) {
+    script([](State& s) {
+        s.heartbeat.update_channel = "dev";
+        s.heartbeat.update_interval = 120;
+    });
+    start();
+    wait_for_heartbeat();
+    EXPECT_EQ(update_settings_.get().channel, "dev");
+    EXPECT_EQ(QuorvaneConfig::from_file(config_path_).update.check_interval, 120U);
+}
+
+TEST_F(SyncManager, answers_requests_in_order_and_replaces_an_oversized_answer) {
+    const auto large = parts_.folder / "q3ut4.cfg";
+    replace_file(large, std::string(3'000'000, '/'));
+    script([&](State& s) {
+        s.stalled_route = "responses";
+        s.requests = {{"a", request::ParseConfigFile{large}}, {"b", request::GetPlayers{}}};
+    });
+    start();
+    ASSERT_TRUE(eventually([&] { return master_.calls("responses") == 1; }));
+    wait_for_heartbeat();
+    script([](State& s) { s.stalled_route.clear(); });
+
+    ASSERT_TRUE(master_sees([](const State& s) { return s.responses.size() == 2; }));
+    const auto responses = master_.state.get().responses;
+    EXPECT_EQ(responses[0].request_id, "a");
+    EXPECT_THAT(std::get<response::Error>(responses[0].response).message,
+                HasSubstr("too large to send (300"));
+    EXPECT_EQ(std::get<response::Players>(responses[1].response).players.at(0).name, "Rico");
+}
+
+TEST_F(SyncManager, carries_out_remote_commands_and_reopens_the_websocket) {
+    const auto send = [&](const std::string& text) {
+        ASSERT_TRUE(master_sees([](const State& s) { return s.socket != nullptr; }));
+        master_.state.get().socket->send(std::make_shared<std::string>(text));
+    };
+    const auto command = [](RemoteAction action) {
+        return record::to_json(SyncMessage(message::Command{{"id", std::move(action)}}));
+    };
+    start();
+    send("not json");
+    send(command(remote::Kick{"3;quit", ""}));
+    send(command(remote::Rcon{"cyclemap"}));
+    EXPECT_TRUE(parts_.server.wait_for("cyclemap", 30s));
+    EXPECT_THAT(log_.text(), HasSubstr("Remote command failed"));
+
+    script([](State& s) { std::exchange(s.socket, nullptr)->close(); });
+    send(command(remote::Say{"again"}));
+    EXPECT_THAT(parts_.server.wait_for_any("say", 30s), HasSubstr("again"));
+}
+
+}  // namespace
+}  // namespace qv::sync

@@ -149,8 +149,6 @@ TEST_F(StartUp, refuses_a_file_without_what_its_run_mode_needs) {
               "ERROR: Client mode requires tls_cert, tls_key, and ca_cert paths in [client]"},
              {"client", "[client]\nserver_name = ''\n" + url + paths,
               "ERROR: Client mode requires server_name in [client]"},
-             {"client", "[client]\nserver_name = 's'\n" + url + paths,
-              "Error: this version cannot run in client mode yet"},
              {"hub", "",
               "ERROR: Hub mode requires a [hub] config section with master_url and TLS paths"},
              {"hub", "[hub]\nhub_name = ''\n" + no_url + paths,

@@ -35,14 +35,17 @@ std::optional<std::string> running_gametype(const BotContext& bot) {
     }
 }
 
-void send(const BotContext& bot, const std::string& map, const std::string& command) {
+// Returns whether the server acknowledged the command.
+bool send(const BotContext& bot, const std::string& map, const std::string& command) {
     const std::string shown = without_secrets(command);
     try {
-        bot.waiting().execute(command);
+        const Delivery delivery = bot.waiting().execute(command);
         log::info("Executed map config command", {{"map", map}, {"cmd", shown}});
+        return delivery == Delivery::answered;
     } catch (const std::exception& error) {
         log::info("Failed to execute map config command",
                   {{"map", map}, {"cmd", shown}, {"error", error.what()}});
+        return false;
     }
 }
 
@@ -81,15 +84,17 @@ std::vector<std::string> build_commands(const MapConfig& config,
     return commands;
 }
 
-void apply_config(const BotContext& bot, const MapConfig& config, const std::stop_token& stop) {
+bool apply_config(const BotContext& bot, const MapConfig& config, const std::stop_token& stop) {
     const auto commands = build_commands(config, running_gametype(bot));
     log::info("Applying per-map configuration",
               {{"map", config.map_name}, {"commands", commands.size()}});
     if (!config.startmessage.empty()) bot.queued(Priority::normal).say(config.startmessage);
+    bool applied = commands.empty();
     for (const std::string& command : commands) {
-        if (stop.stop_requested()) return;
-        send(bot, config.map_name, command);
+        if (stop.stop_requested()) break;
+        applied |= send(bot, config.map_name, command);
     }
+    return applied;
 }
 
 }  // namespace qv::mapconfig

@@ -16,7 +16,8 @@ std::vector<std::string> build_commands(const MapConfig& config,
                                         const std::optional<std::string>& running_gametype);
 
 // Announces the map and sends those commands; one that fails is logged and the next one follows.
-// Takes an exchange with the server for each. A stop request ends it early.
-void apply_config(const BotContext& bot, const MapConfig& config, const std::stop_token& stop = {});
+// Takes an exchange with the server for each. A stop request ends it early. Returns false when
+// there are commands and the server acknowledged none.
+bool apply_config(const BotContext& bot, const MapConfig& config, const std::stop_token& stop = {});
 
 }  // namespace qv::mapconfig

@@ -3,6 +3,7 @@
 #include <exception>
 #include <thread>
 
+#include "base/error.h"
 #include "base/log.h"
 #include "base/restart.h"
 #include "core/chat_lines.h"
@@ -11,16 +12,23 @@
 namespace qv::sync {
 namespace {
 
+// The game server keeps no bans.
+void require_stored(const BanResult& ban) {
+    if (!ban.stored) throw Error("the ban was not stored, so the player can come back");
+}
+
 struct ActionRunner {
     const BotContext& bot;
     std::string_view update_url;
 
     void operator()(const remote::Rcon& action) const { bot.write(action.command); }
     void operator()(const remote::Kick& action) const { bot.kick(action.cid, action.reason); }
-    void operator()(const remote::Ban& action) const { bot.ban(action.cid, action.reason); }
+    void operator()(const remote::Ban& action) const {
+        require_stored(bot.ban(action.cid, action.reason));
+    }
     void operator()(const remote::TempBan& action) const {
-        bot.temp_ban(action.cid, action.reason,
-                     static_cast<std::uint32_t>(action.duration_minutes));
+        const auto minutes = static_cast<std::uint32_t>(action.duration_minutes);
+        require_stored(bot.temp_ban(action.cid, action.reason, minutes));
     }
     void operator()(const remote::Unban&) const {}
     void operator()(const remote::Say& action) const {

@@ -8,6 +8,7 @@
 #include "gamefiles/browse.h"
 #include "gamefiles/config_checks.h"
 #include "gamefiles/game_file.h"
+#include "gamefiles/game_log_check.h"
 #include "gamefiles/home.h"
 #include "gamefiles/paths.h"
 #include "gamefiles/server_cfg.h"
@@ -154,6 +155,10 @@ response::ServerCfg handle(const request::GetServerCfg&, HandlerContext& context
         const std::string path = fallback_server_cfg(*game_dir);
         return {path, read_text(path, "Cannot read " + path)};
     }
+}
+
+response::GameLogCheck handle(const request::CheckGameLog& request, HandlerContext&) {
+    return gamefiles::check_game_log(request.path);
 }
 
 }  // namespace qv::sync

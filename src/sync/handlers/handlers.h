@@ -14,6 +14,7 @@ response::ParsedConfig handle(const request::ParseConfigFile&, HandlerContext&);
 response::DirectoryListing handle(const request::BrowseFiles&, HandlerContext&);
 response::Ok handle(const request::SaveConfigFile&, HandlerContext&);
 response::ServerCfg handle(const request::GetServerCfg&, HandlerContext&);
+response::GameLogCheck handle(const request::CheckGameLog&, HandlerContext&);
 
 // live_game.cpp
 response::LiveStatus handle(const request::GetLiveStatus&, HandlerContext&);

@@ -29,8 +29,8 @@ std::optional<std::string> unless_empty(const std::optional<std::string>& text) 
 }
 
 // `failure` begins the message of the Error.
-RconReply send(const BotContext& bot, const std::string& command, std::string_view failure) {
-    return with_error_prefix(failure, [&] { return bot.rcon.send(command); });
+void send(const BotContext& bot, const std::string& command, std::string_view failure) {
+    with_error_prefix(failure, [&] { bot.rcon.send(command); });
 }
 
 }  // namespace
@@ -72,10 +72,11 @@ response::Ok handle(const request::UnmutePlayer& request, HandlerContext& contex
 
 response::Ok handle(const request::GetCvar& request, HandlerContext& context) {
     const BotContext& bot = context.require_bot("GetCvar");
-    if (!valid_cvar_name(request.name)) {
+    if (!valid_cvar_name(request.name) || is_console_command(request.name)) {
         throw Error("Invalid cvar name: {}", request.name);
     }
-    const RconReply reply = send(bot, request.name, "RCON read failed");
+    const RconReply reply =
+        with_error_prefix("RCON read failed", [&] { return bot.rcon.query(request.name); });
     if (!reply.answered) throw Error("RCON read failed: no reply from the game server");
     return {"Read cvar " + request.name, Json{{"name", request.name},
                                               {"raw", reply.text},

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "core/chat_lines.h"
+#include "rcon/cvar_checks.h"
 #include "rcon/variables.h"
 #include "web/cvar_access.h"
 #include "web/route.h"
@@ -12,17 +13,13 @@ namespace qv::web {
 namespace {
 
 void check_name(std::string_view name) {
-    if (name.empty() || name.size() > 64 || !std::ranges::all_of(name, is_name_letter)) {
-        throw Failure(400, "Invalid cvar name");
-    }
+    if (!valid_cvar_name(name)) throw Failure(400, "Invalid cvar name");
 }
 
 std::string checked_value(const Json& body) {
     auto value = text_at(body, "value");
     if (!value) throw Failure(400, "Missing 'value' field");
-    const bool fits = std::ranges::none_of(
-        *value, [](unsigned char letter) { return letter == '"' || letter < 0x20; });
-    if (!fits) throw Failure(400, "Invalid cvar value");
+    if (!valid_cvar_value(*value)) throw Failure(400, "Invalid cvar value");
     return *std::move(value);
 }
 

@@ -141,6 +141,7 @@ TEST_F(Requests, save_find_and_parse_a_config_file) {
     EXPECT_EQ(parsed.settings,
               (ServerConfigPayload{"", 27961, "pw", game_dir_ / "games.log", path}));
     EXPECT_EQ(parsed.raw, text);
+    EXPECT_TRUE(ask<response::GameLogCheck>(request::CheckGameLog{path}).ok);
     EXPECT_EQ(ask<response::ServerCfg>(request::GetServerCfg{}).path, path);
     EXPECT_EQ(ask<response::DirectoryListing>(request::BrowseFiles{"~"}).entries.at(0).name,
               "game");

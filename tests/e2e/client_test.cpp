@@ -1,0 +1,169 @@
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include <algorithm>
+
+#include "config/config.h"
+#include "model/chat.h"
+#include "model/fleet.h"
+#include "model/level.h"
+#include "storage/create_storage.h"
+#include "support/eventually.h"
+#include "support/fleet.h"
+
+// Client bots with a real master, in front of simulated game servers.
+namespace qv {
+namespace {
+
+using namespace std::chrono_literals;
+using test::BotProcess;
+using test::eventually;
+using test::GameServer;
+using testing::HasSubstr;
+using testing::Not;
+
+class ClientBot : public testing::Test {
+protected:
+    // Stores a configuration on the master, which also announces it on the bot's websocket.
+    void save_config(const BotProcess& bot, const GameServer& game, int version,
+                     const Json& plugins = {}) {
+        const Json payload = {{"address", "127.0.0.1"},
+                              {"port", game.port()},
+                              {"rcon_password", game.password()},
+                              {"game_log", game.log_path()},
+                              {"plugins", plugins}};
+        const ClientSection own = *QuorvaneConfig::from_file(bot.config_path()).client;
+        const auto response =
+            master_.internal_api({own.tls_cert, own.tls_key})
+                .put(fmt::format("/config/{}", bot.id()), {{"server_id", bot.id()},
+                                                           {"config_json", payload.dump()},
+                                                           {"config_version", version}});
+        ASSERT_EQ(response.status, 200) << response.body;
+    }
+
+    // The bot's private reply to a command of the player in slot 1.
+    static std::string reply_to(GameServer& game, std::string_view command,
+                                std::string_view beginning) {
+        game.say(1, command);
+        return game.wait_for_any(fmt::format("tell 1 {}", beginning), 30s);
+    }
+
+    static bool has_level(GameServer& game, int level) {
+        return reply_to(game, "!leveltest", "^3Rico ^7is")
+                   .find(fmt::format("level ^2{}^7", level)) != std::string::npos;
+    }
+
+    test::MasterProcess master_;
+    const std::unique_ptr<Storage> fleet_store_ = create_storage(master_.database());
+    GameServer game_;
+};
+
+TEST_F(ClientBot, runs_with_the_configuration_from_its_master) {
+    BotProcess bot(master_, "alpha", nullptr);
+    bot.expect_output("Game server not configured");
+    save_config(bot, game_, 1);
+    EXPECT_EQ(bot.program().wait(), 0);
+
+    bot.start();
+    bot.expect_output("Log tailer active");
+    game_.join(1, {.name = "Rico"});
+    EXPECT_TRUE(eventually([&] { return fleet_store_->get_server(bot.id())->player_count == 1; }));
+
+    bot.expect_output("Command channel to master is open");
+    save_config(bot, game_, 1);
+    bot.expect_output("Received config update from master");
+
+    bot.stop();
+    save_config(bot, game_, 2, Json::parse(R"([{"name": "spree", "enabled": false}])"));
+    bot.start();
+    EXPECT_EQ(bot.program().wait(), 0);
+    EXPECT_EQ(QuorvaneConfig::from_file(bot.config_path()).plugins.at(0).name, "spree");
+
+    game_.join(2, {.name = "Ana"});
+    bot.start();
+    EXPECT_TRUE(eventually([&] { return fleet_store_->get_server(bot.id())->player_count == 2; }));
+    EXPECT_THAT(bot.program().output(), Not(HasSubstr("pulling")));
+}
+
+TEST_F(ClientBot, moderates_through_an_outage_and_delivers_the_chat_afterwards) {
+    constexpr int lines = 5000;
+    const Json plugins = Json::parse(R"([{"name": "spamcontrol", "enabled": false}])");
+    BotProcess bot(master_, "alpha", &game_, {{"plugins", plugins}});
+    const auto bot_store = create_storage(bot.database());
+    Client admin("ADMIN", "Rico");
+    admin.group_bits = bits_of_level(level::senior_admin);
+    bot_store->save_client(admin);
+    game_.join(1, {.name = "Rico", .guid = "ADMIN"});
+    game_.join(2, {.name = "Ana", .guid = "ANA"});
+    game_.join(3, {.name = "Troll"});
+    ASSERT_TRUE(eventually([&] { return fleet_store_->get_server(bot.id())->player_count == 3; }));
+
+    master_.kill();
+    for (int line = 0; line < lines; ++line) game_.say(1 + line % 2, fmt::format("line {}", line));
+    game_.say(1, "!kick Troll spam");
+    ASSERT_TRUE(game_.wait_for("clientkick 3", 120s)) << bot.program().output();
+    ASSERT_TRUE(eventually(
+        [&] {
+            return std::ranges::any_of(bot_store->dequeue_sync(-1), [](const SyncQueueEntry& row) {
+                return row.payload.find("!kick") != std::string::npos;
+            });
+        },
+        120s));
+    bot.kill();
+
+    bot.launch();
+    bot.expect_output("Failed to register with master");
+    master_.start();
+    bot.expect_output("Drained queued sync items");
+
+    auto history = fleet_store_->get_chat_messages_by_server(bot.id(), 2 * lines, std::nullopt);
+    std::ranges::sort(history, {}, &ChatMessage::id);
+    ASSERT_EQ(history.size(), lines + 1U);
+    const Storage::Id speakers[] = {fleet_store_->get_client_by_guid("ADMIN")->id,
+                                    fleet_store_->get_client_by_guid("ANA")->id};
+    for (int line = 0; line < lines; ++line) {
+        ASSERT_EQ(history[line].message, fmt::format("line {}", line));
+        ASSERT_EQ(history[line].client_id, speakers[line % 2]);
+    }
+}
+
+TEST_F(ClientBot, a_player_group_gives_rights_on_its_server_only) {
+    GameServer other_game;
+    const BotProcess alpha(master_, "alpha", &game_);
+    const BotProcess beta(master_, "beta", &other_game);
+    game_.join(1, {.name = "Rico", .guid = "RICO"});
+    other_game.join(1, {.name = "Rico", .guid = "RICO"});
+
+    const Storage::Id group = fleet_store_->create_player_group("Admins", "");
+    fleet_store_->upsert_player_group_member(group, "RICO", bits_of_level(level::admin), "");
+    fleet_store_->set_server_player_groups(alpha.id(), {group});
+    EXPECT_TRUE(eventually([&] { return has_level(game_, level::admin); }));
+
+    // A push that has the second player was made after the first one got his rights.
+    game_.join(2, {.name = "Ana", .guid = "ANA"});
+    ASSERT_TRUE(eventually([&] { return fleet_store_->get_client_by_guid("ANA").has_value(); }));
+    EXPECT_EQ(fleet_store_->get_client_by_guid("RICO")->group_bits, 0U);
+    EXPECT_TRUE(has_level(other_game, level::guest));
+
+    fleet_store_->set_server_player_groups(alpha.id(), {});
+    EXPECT_TRUE(eventually([&] { return has_level(game_, level::guest); }));
+}
+
+TEST_F(ClientBot, iamgod_is_refused_while_the_fleet_has_an_owner) {
+    Client owner("OWNER", "Ana");
+    owner.group_bits = bits_of_level(level::owner);
+    owner.id = fleet_store_->save_client(owner);
+    const BotProcess bot(master_, "alpha", &game_);
+    game_.join(1, {.name = "Rico", .guid = "RICO"});
+    game_.say(1, "!iamgod");
+    EXPECT_TRUE(has_level(game_, level::guest));
+
+    fleet_store_->set_client_group_bits(owner.id, 0);
+    EXPECT_TRUE(eventually([&] {
+        game_.say(1, "!iamgod");
+        return has_level(game_, level::owner);
+    }));
+}
+
+}  // namespace
+}  // namespace qv

@@ -72,7 +72,7 @@ SocketAddress resolve_rcon_address(const ServerSection& server) {
 }
 
 // Returns whether an administrator asked for a restart.
-bool run_bot(const QuorvaneConfig& config, const std::string& config_path) {
+bool run_fleet_bot(const QuorvaneConfig& config, const std::string& config_path) {
     UpdateSection update_section = config.update;
     update::migrate_legacy_switch(update_section, config_path);
     update::LiveSettings update_settings(update_section);
@@ -100,7 +100,7 @@ bool run_bot(const QuorvaneConfig& config, const std::string& config_path) {
 
 void run_client(const QuorvaneConfig& config, const std::string& config_path) {
     log::info("Starting in CLIENT mode");
-    const bool restart = run_bot(config, config_path);
+    const bool restart = run_fleet_bot(config, config_path);
     log::info("Client bot shutdown complete");
     if (restart) restart_process();
 }

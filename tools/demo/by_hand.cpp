@@ -43,10 +43,6 @@ void act(test::GameServer& server, const std::string& text) {
         server.rename(slot, rest(line));
     } else if (action == "team") {
         server.change_team(slot, team_from_game(word(line)));
-    } else if (action == "kill") {
-        int victim = -1;
-        line >> victim;
-        server.kill(slot, victim);
     } else if (action == "vote") {
         server.call_vote(slot, rest(line));
     } else if (action == "leave") {

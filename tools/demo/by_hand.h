@@ -13,7 +13,6 @@ namespace qv::demo {
 //     say 3 hello
 //     name 3 ^1Rico
 //     team 3 blue
-//     kill 3 5
 //     vote 3 map ut4_casa
 //     leave 3
 //     map ut4_abbey

@@ -106,13 +106,7 @@ test('without an account, the set-up creates one and reads the server.cfg', asyn
   const bot = new Quorvane();
   t.after(() => bot.stop());
   await bot.start();
-  // The first start creates an account. A token outlives its account, so two can delete each other.
-  const first = bot.session;
-  const { id } = await bot.api('POST', '/users', { username: 'second', password: 'password' });
-  bot.session = await bot.api('POST', '/auth/login', { username: 'second', password: 'password' });
-  await bot.api('DELETE', `/users/${first.user.id}`);
-  bot.session = first;
-  await bot.api('DELETE', `/users/${id}`);
+  bot.sql('DELETE FROM admin_users'); // the first start creates one
   mkdirSync(join(bot.directory, 'q3ut4'));
   writeFileSync(
     join(bot.directory, 'q3ut4/server.cfg'),

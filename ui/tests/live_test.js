@@ -126,7 +126,7 @@ test('without the websocket, players and chat are polled', async (t) => {
 });
 
 test('all game colours are legible in both themes', async (t) => {
-  await fixture.join(7, 'red', '^3Paint^5er');
+  await fixture.join(7, 'red', '^3[WWW]^5Painter_With_A_Long_Name');
   const page = await openLive(t);
   fixture.game.play(`say 7 ${[...'0123456789'].map((code) => `^${code}hue${code} `).join('')}`);
   await see(chat(page), 'hue9');

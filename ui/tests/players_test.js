@@ -10,7 +10,7 @@ const fixture = standaloneFixture(() => ({ plugins: [{ name: 'spamcontrol', enab
 
 test('a player is found by a former name and put into the highest group', async (t) => {
   const player = await fixture.join(1, 'red', 'Oldname');
-  await fixture.join(2, 'blue', 'Bystander');
+  await fixture.join(2, 'blue', '^4[WWW]^7Bystander_With_A_Long_Name');
   fixture.game.play('name 1 Newname');
   await eventually(
     async () => (await fixture.bot.api('GET', `/aliases?client_id=${player.id}`)).aliases.length,
@@ -18,7 +18,6 @@ test('a player is found by a former name and put into the highest group', async 
 
   const page = await fixture.open(t, '/players');
   await row(page, 'Bystander').waitFor();
-  await checkAppearance(page, 'players');
   await field(page, 'Include former names').click();
   await page.getByRole('searchbox').fill('Oldname');
   await row(page, 'Bystander').waitFor({ state: 'detached' });
@@ -37,6 +36,7 @@ test('a player is found by a former name and put into the highest group', async 
   // The list derives the group from group_bits, which is 2^62 here.
   await link(page.getByRole('main'), 'Players').click();
   await row(page, 'Super Admin').waitFor();
+  await checkAppearance(page, 'players');
 });
 
 test('a ban is listed, lifted and audited', async (t) => {
@@ -53,6 +53,11 @@ test('a ban is listed, lifted and audited', async (t) => {
     penalties.map((penalty) => penalty.inactive),
     [true],
   );
+
+  await link(page, 'Griefer').click();
+  await see(row(page, 'blocking the spawn'), 'Lifted');
+  await checkAppearance(page, 'player with a penalty');
+  await page.goBack();
 
   await link(page, 'Audit log').click();
   await see(row(page, 'unban'), 'admin');
@@ -88,21 +93,31 @@ test('a vote appears in the history', async (t) => {
   await checkAppearance(page, 'history votes');
 });
 
-test('kills appear in the statistics and on the player page', async (t) => {
-  await fixture.join(6, 'red', 'Sharpshooter');
-  await fixture.join(7, 'blue', 'Target');
-  fixture.game.play(...Array(12).fill('kill 6 7'));
-  await eventually(
-    async () => (await fixture.bot.api('GET', '/stats/leaderboard')).leaderboard[0].kills === 12,
-  );
+test('stored statistics are ranked and shown on the player page', async (t) => {
+  const best = await fixture.join(6, 'red', '^1Sharp^7shooter');
+  const other = await fixture.join(7, 'blue', 'Target');
+  fixture.bot.sql(`
+    INSERT INTO xlr_playerstats (client_id, kills, deaths, ratio, skill, winstreak, rounds) VALUES
+      (${other.id}, 310, 655, 0.47, 872.5, 4, 120), (${best.id}, 12840, 5120, 2.51, 1733.2, 31, 980);
+    INSERT INTO xlr_weaponstats (client_id, name, kills, deaths) VALUES
+      (${best.id}, 'UT_MOD_SR8', 7400, 1200), (${best.id}, 'UT_MOD_LR300', 4100, 2600);
+    INSERT INTO xlr_weaponusage (name, kills, deaths) VALUES
+      ('UT_MOD_LR300', 52000, 52000), ('UT_MOD_SR8', 31000, 31000), ('UT_MOD_KNIFE', 900, 900);
+    INSERT INTO xlr_mapstats (name, kills, suicides, rounds) VALUES
+      ('ut4_turnpike', 48000, 310, 1900), ('ut4_abbey', 21000, 120, 800);`);
 
   const page = await fixture.open(t, '/statistics');
-  await row(page, 'Sharpshooter').getByRole('cell', { name: '12', exact: true }).first().waitFor();
-  for (const tab of ['Weapons', 'Maps', 'Leaderboard']) {
+  const firstRows = {
+    Weapons: /^LR300\s*52,000/,
+    Maps: /^ut4_turnpike\s*1,900/,
+    Leaderboard: /^1\s*Sharpshooter\s*1,733/,
+  };
+  for (const [tab, firstRow] of Object.entries(firstRows)) {
     await link(page.getByRole('main'), tab).click();
+    await page.locator('tbody tr').first().filter({ hasText: firstRow }).waitFor();
     await checkAppearance(page, `statistics ${tab}`);
   }
   await link(page, 'Sharpshooter').click();
-  await see(page.getByRole('region', { name: 'Statistics' }), /Kills\s*12/);
+  await see(page.getByRole('region', { name: 'Statistics' }), /Kills\s*12,840/);
   await checkAppearance(page, 'player');
 });

@@ -58,7 +58,7 @@ test('the form of every plugin accepts its own defaults', async (t) => {
     await link(page, `Settings of ${label}`).click();
     for (const setting of schema.fields) await see(page.locator('form'), setting.label);
     assert.ok(await page.locator('form').evaluate((form) => form.checkValidity()), label);
-    if (label === 'Admin') await checkAppearance(page, 'plugins admin');
+    if (label === 'Administration') await checkAppearance(page, 'plugins admin');
     await link(page, 'All plugins').click();
   }
 });

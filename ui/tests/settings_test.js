@@ -18,7 +18,8 @@ test('only changed settings are sent, and they are shown until the restart', asy
     button(page, 'Save').click(),
   ]);
   assert.deepEqual(request.postDataJSON(), { server: { delay: 0.5 } });
-  await see(page, 'take effect after a restart');
+  await see(page, 'Saved settings need a restart.');
+  await page.getByText('Unsaved changes').waitFor({ state: 'detached' });
   assert.match(fixture.bot.configText(), /delay = 0\.5/);
   assert.ok(fixture.bot.configText().includes(fixture.game.password));
 
@@ -39,7 +40,7 @@ test('a server.cfg is opened, fixed and saved with its comments and line ends', 
   );
   const page = await fixture.open(t, '/settings/server');
   await field(page, 'server.cfg').fill(join(fixture.game.directory, 'unknown.cfg'));
-  await button(page, 'Browse').last().click();
+  await button(page, 'Browse').click();
   await checkAppearance(page, 'settings file browser');
   await dialog(page).getByRole('button', { name: 'server.cfg' }).click();
   await button(page, 'Save').click();
@@ -52,7 +53,7 @@ test('a server.cfg is opened, fixed and saved with its comments and line ends', 
   await see(row(page, 'g_logsync'), /^OK$/);
   assert.equal(
     readFileSync(path, 'utf8'),
-    '// My server\r\nseta g_logsync "1" // buffered\r\nset g_log "games.log"\r\n',
+    '// My server\r\n// buffered\r\nseta g_logsync "1"\r\nset g_log "games.log"\r\n',
   );
 });
 

@@ -73,7 +73,7 @@ export async function saveConfig(change: ConfigChange) {
   await api.put('/config', change);
   const earlier = savedChanges.get()?.change ?? {};
   savedChanges.set({ running, change: merge(earlier, withoutSecrets(change)) });
-  restartReason.set('The saved settings take effect after a restart.');
+  restartReason.set('Saved settings need a restart.');
 }
 
 // To be called when the process has restarted.

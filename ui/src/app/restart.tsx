@@ -34,10 +34,11 @@ async function restart() {
   location.reload(); // an update also replaces the interface
 }
 
-export function RestartButton({ label }: { label: string }) {
+export function RestartButton({ label, small }: { label: string; small?: boolean }) {
   return (
     <ConfirmButton
       label={label}
+      button={{ small }}
       title="Restart Quorvane?"
       confirmLabel="Restart"
       progress="Restarting…"
@@ -57,8 +58,8 @@ export function RestartNotice() {
       tone="warning"
       action={
         <>
-          <RestartButton label="Restart now" />
-          <IconButton icon="close" label="Dismiss" onClick={() => restartReason.set(null)} />
+          <RestartButton small label="Restart now" />
+          <IconButton small icon="close" label="Dismiss" onClick={() => restartReason.set(null)} />
         </>
       }
     >

@@ -74,7 +74,7 @@ export function Form<Values extends FieldValues, Result>(props: FormProps<Values
         {props.children}
         {error && <Notice tone="danger">{error}</Notice>}
         {busy && props.progress && <Notice>{props.progress}</Notice>}
-        <div className="form-actions">
+        <div className="form-actions" data-changed={hasChanges}>
           <Button type="submit" variant={props.submitVariant ?? 'primary'} busy={busy}>
             {props.submitLabel ?? 'Save'}
           </Button>

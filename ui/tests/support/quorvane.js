@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
@@ -98,6 +98,11 @@ export class Quorvane {
     const text = await response.text();
     if (!response.ok) throw new Error(`${method} ${path}: ${response.status} ${text}`);
     return text && JSON.parse(text);
+  }
+
+  // For data that nothing in the API or the game can create.
+  sql(statements) {
+    execFileSync('sqlite3', ['-cmd', '.timeout 10000', join(this.directory, 'bot.db'), statements]);
   }
 
   configText() {

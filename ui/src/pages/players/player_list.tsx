@@ -111,7 +111,12 @@ export function PlayerList() {
                   {
                     header: 'Last seen',
                     sortKey: 'last_visit',
-                    cell: (player) => <Time value={player.last_visit} relative />,
+                    cell: (player) =>
+                      player.online ? (
+                        'now'
+                      ) : (
+                        <Time value={player.last_visit ?? player.time_add} relative />
+                      ),
                   },
                 ]}
               />

@@ -57,10 +57,12 @@ export function PlayerPage({ id }: { id: number }) {
             <div className="columns">
               <div className="stack">
                 <Identity player={player} />
-                {player.live && <InGame player={player} />}
                 <Aliases aliases={player.aliases} />
               </div>
-              <Statistics id={id} />
+              <div className="stack">
+                {player.live && <InGame player={player} />}
+                <Statistics id={id} />
+              </div>
             </div>
             <Panel title="Penalties">
               <PenaltyTable penalties={player.penalties} empty="This player has no penalties." />
@@ -86,7 +88,8 @@ function Identity({ player: { client } }: { player: PlayerDetail }) {
           'Game account': client.auth,
           'IP address': client.ip,
           'First seen': <Time value={client.time_add} />,
-          'Last seen': <Time value={client.last_visit} />,
+          'Last seen':
+            client.cid === null ? <Time value={client.last_visit ?? client.time_add} /> : 'now',
         }}
       />
     </Panel>
@@ -137,7 +140,7 @@ function Statistics({ id }: { id: number }) {
       <Query query={query}>
         {({ stats, weapons }) =>
           stats === null ? (
-            <Empty>The xlrstats plugin has recorded nothing for this player.</Empty>
+            <Empty>The database holds no statistics for this player.</Empty>
           ) : (
             <>
               <Facts

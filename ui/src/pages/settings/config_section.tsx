@@ -64,6 +64,7 @@ const sections: Record<SectionName, { title: string; fields: ReactNode }> = {
           />
           <TextField name="logfile" label="Log file" />
         </FieldGroup>
+        <small className="quiet">These four values are stored but have no effect at present.</small>
         <TextField
           name="database"
           label="Database"

@@ -8,7 +8,8 @@ import { TextField } from '../../components/fields';
 import { BrowseButton } from '../../components/file_browser';
 import { Notice } from '../../components/states';
 
-// The form fields `game_log` and `server_cfg_path`, with a file browser and the game-log check.
+// The form fields `game_log` and `server_cfg_path`, with the game-log check and a file browser
+// (the API lists only .cfg files).
 export function GameFileFields() {
   const source = useServerSource();
   const path: string = useWatch({ name: 'game_log' }) ?? '';
@@ -22,12 +23,7 @@ export function GameFileFields() {
         name="game_log"
         label="Game log"
         hint="Without it the bot sees neither chat commands nor kills."
-        addon={
-          <>
-            <BrowseButton name="game_log" browse={source.browse} />
-            <ActionButton action={runCheck}>Check</ActionButton>
-          </>
-        }
+        addon={<ActionButton action={runCheck}>Check</ActionButton>}
       />
       {check?.checkedPath === path && (
         <Notice tone={check.ok ? 'success' : 'danger'}>{check.message}</Notice>

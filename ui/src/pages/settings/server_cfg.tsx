@@ -13,12 +13,21 @@ import { Badge, Empty, Query } from '../../components/states';
 import { confirmDiscard } from '../../components/unsaved_changes';
 import { ConfigChecks } from './config_checks';
 
-// Changes every line that sets the variable, keeping its comment, or appends one.
+// Changes every line that sets the variable, or appends one. A trailing comment moves to a line of
+// its own, because the checks would read it as part of the value.
 function withSetting(contents: string, key: string, value: string): string {
-  const line = new RegExp(`^([ \\t]*seta?[ \\t]+)"?${key}"?[ \\t]+(?:"[^"\\r\\n]*"|\\S+)`, 'gim');
+  const line = new RegExp(
+    `^([ \\t]*seta?[ \\t]+)"?${key}"?[ \\t]+(?:"[^"\\n]*"|\\S+)(?:[ \\t]*(//.*))?`,
+    'gim',
+  );
   const setting = `${key} "${value}"`;
-  if (line.test(contents)) return contents.replace(line, (_, command) => command + setting);
-  return `${contents}${contents === '' || contents.endsWith('\n') ? '' : '\n'}set ${setting}\n`;
+  if (!line.test(contents)) {
+    return `${contents}${contents === '' || contents.endsWith('\n') ? '' : '\n'}set ${setting}\n`;
+  }
+  return contents.replace(
+    line,
+    (_, command, comment) => `${comment ? `${comment}\n` : ''}${command}${setting}`,
+  );
 }
 
 // The checks and the editor for the server's configuration file, or the one in the `path` parameter.

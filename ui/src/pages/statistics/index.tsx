@@ -8,7 +8,7 @@ import { Query } from '../../components/states';
 import { type Column, Table } from '../../components/table';
 import { Tabs } from '../../components/tabs';
 import { Totals } from './totals';
-import { Bar, WeaponTable } from './weapon_table';
+import { Bar, WeaponTable, noStatistics } from './weapon_table';
 
 interface MapStats {
   name: string;
@@ -68,7 +68,7 @@ function Leaderboard() {
               label="Leaderboard"
               rows={rows.slice(0, limit)}
               rowKey={(_, index) => index}
-              empty="Players appear here once the xlrstats plugin has recorded 10 kills for them."
+              empty={noStatistics}
               columns={[
                 { header: 'Rank', kind: 'number', cell: (_, index) => offset + index + 1 },
                 {
@@ -112,7 +112,7 @@ function Maps() {
             label="Maps"
             rows={maps}
             rowKey={(_, index) => index}
-            empty="Maps appear here once the xlrstats plugin has recorded a round."
+            empty={noStatistics}
             columns={[
               {
                 header: 'Map',

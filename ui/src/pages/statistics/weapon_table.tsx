@@ -2,6 +2,9 @@ import type { WeaponStats } from '../../api/types';
 import { formatNumber } from '../../components/format';
 import { Table } from '../../components/table';
 
+export const noStatistics =
+  'The database holds no statistics. The bot keeps skill and kills in memory only (see !xlrstats in the game), so only data from an existing database appears here.';
+
 // A horizontal bar that repeats a number of the same row.
 export function Bar({ value, maximum }: { value: number; maximum: number }) {
   return <div className="bar" style={{ width: `${(100 * value) / Math.max(maximum, 1)}%` }} />;
@@ -14,7 +17,7 @@ export function WeaponTable({ weapons }: { weapons: WeaponStats[] }) {
       label="Weapons"
       rows={weapons}
       rowKey={(_, index) => index}
-      empty="Weapons appear here once the xlrstats plugin has recorded kills."
+      empty={noStatistics}
       columns={[
         {
           header: 'Weapon',

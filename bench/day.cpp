@@ -40,13 +40,13 @@ int count_lines(const std::filesystem::path& log) {
     return static_cast<int>(std::count(std::istreambuf_iterator<char>(file), {}, '\n'));
 }
 
-// The game server's side. Now and then it waits until the bot has caught up.
+// The game server's side. It pauses periodically until the bot has caught up.
 void play_a_day(const std::filesystem::path& log, int bot) {
     test::GameServer server({.log = log, .max_clients = players});
     server.lift_flood_limit();
     const std::uint16_t port = server.port();
     if (::write(bot, &port, sizeof port) != sizeof port) return;
-    server.wait_for("serverinfo", 60s);  // the last that the bot asks before it follows the log
+    server.wait_for("serverinfo", 60s);  // the bot's last query before it follows the log
 
     test::Match match(server, players);
     char caught_up = 0;
@@ -65,7 +65,7 @@ double megabytes_used() {
     return static_cast<double>(resident * ::sysconf(_SC_PAGESIZE)) / 1e6;
 }
 
-// What the log says from that place on, to compare with what came out of the bot.
+// Counts the log from that offset on, to compare with the bot's results.
 Counts count_log(const std::filesystem::path& log, std::uintmax_t start, const BotContext& bot,
                  int& line_count) {
     Counts counts;
@@ -80,14 +80,14 @@ Counts count_log(const std::filesystem::path& log, std::uintmax_t start, const B
     return counts;
 }
 
-int run_bot(const std::filesystem::path& folder, const std::filesystem::path& log, int game) {
+int run_bot(const std::filesystem::path& directory, const std::filesystem::path& log, int game) {
     std::uint16_t port = 0;
     if (::read(game, &port, sizeof port) != sizeof port) throw Error("no game server");
 
     QuorvaneConfig config;
     config.server.game_log = log.string();
     config.server.delay = 0.01;
-    const auto storage = create_storage("sqlite://" + (folder / "day.db").string());
+    const auto storage = create_storage("sqlite://" + (directory / "day.db").string());
     Bot bot(config, "",
             RconClient(resolve_host_port("127.0.0.1", port), "rcon-secret",
                        RconTiming{.reply_window = 1ms, .command_interval = 0ms}),
@@ -108,7 +108,7 @@ int run_bot(const std::filesystem::path& folder, const std::filesystem::path& lo
     Counts handled;
     bot.run([&](const Event& event) {
         std::string_view key = bot.context().event_registry.get_key(event.event_type);
-        // A kill or a hit among team mates stands in the log like any other.
+        // Team kills and team hits are logged like any others.
         if (key.ends_with("_TEAM")) key.remove_suffix(5);
         ++handled[std::string(key)];
         if (!event.text()) return;
@@ -134,8 +134,8 @@ int run_bot(const std::filesystem::path& folder, const std::filesystem::path& lo
 
 int main() {
     ::setenv("QV_LOG", "off", 0);
-    const qv::test::TempDir folder;
-    const auto log = folder / "games.log";
+    const qv::test::TempDir directory;
+    const auto log = directory / "games.log";
     int ends[2];
     if (::socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0) return 1;
     const pid_t game = ::fork();
@@ -145,7 +145,7 @@ int main() {
     }
     ::close(ends[1]);
     qv::log::start();
-    const int status = qv::run_bot(folder.path(), log, ends[0]);
+    const int status = qv::run_bot(directory.path(), log, ends[0]);
     ::close(ends[0]);
     ::waitpid(game, nullptr, 0);
     return status;

@@ -18,7 +18,7 @@
 namespace qv {
 namespace {
 
-// The lines of a busy match in about the shares in which they occur.
+// The log lines of a busy match, in realistic proportions.
 std::vector<LogLine> mixed_lines(std::size_t count) {
     constexpr std::array<std::string_view, 20> lines = {
         "Hit: 5 2 2 34: Rico hit Ana the Unkillable in the Torso",
@@ -80,8 +80,8 @@ struct IdlePlugin : Plugin {
 // players on the server.
 void log_file_to_plugin(benchmark::State& state) {
     const log::Capture quiet;
-    const test::TempDir folder;
-    const std::filesystem::path path = folder / "games.log";
+    const test::TempDir directory;
+    const std::filesystem::path path = directory / "games.log";
     std::ofstream file(path);
     const std::vector<LogLine> lines = mixed_lines(200'000);
 

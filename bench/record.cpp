@@ -1,5 +1,5 @@
-// Reading a batch of players into records, beside what the JSON library needs to parse the same
-// text into its generic value alone.
+// Deserializing a batch of players into records, compared with only parsing the text with the JSON
+// library.
 #include <benchmark/benchmark.h>
 
 #include "record/json.h"

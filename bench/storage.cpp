@@ -1,5 +1,5 @@
-// What the store adds to the database itself: each operation stands beside the same statement sent
-// with the database's own client library.
+// The store's overhead: each operation is compared with the same statement sent through the
+// database's client library.
 #include <benchmark/benchmark.h>
 #include <mysql.h>
 #include <sqlite3.h>
@@ -25,9 +25,9 @@ constexpr std::string_view insert_line =
     "INSERT INTO chat_messages (client_id, client_name, channel, message, time_add, server_id) "
     "VALUES (?, 'anna', 'SAY', ?, '2025-06-15 15:06:40', NULL)";
 
-// A store with a few hundred players, one of whom is looked for and speaks.
-struct Filled {
-    explicit Filled(std::string connection)
+// A store with a few hundred players, one of whom the benchmarks use.
+struct PopulatedStore {
+    explicit PopulatedStore(std::string connection)
         : dsn(std::move(connection)), store(create_storage(dsn)) {
         for (int i = 0; i < 300; ++i) store->save_client(Client("guid " + std::to_string(i), "x"));
         Client anna(std::string(guid), "anna");
@@ -41,29 +41,29 @@ struct Filled {
     Storage::Id player;
 };
 
-Filled& sqlite() {
-    static const test::TempDir folder;
-    static Filled filled("sqlite://" + (folder / "store.db").string());
-    return filled;
+PopulatedStore& sqlite() {
+    static const test::TempDir directory;
+    static PopulatedStore populated("sqlite://" + (directory / "store.db").string());
+    return populated;
 }
 
-Filled& mariadb() {
-    static Filled filled(test::MariaDb::shared().new_database());
-    return filled;
+PopulatedStore& mariadb() {
+    static PopulatedStore populated(test::MariaDb::shared().new_database());
+    return populated;
 }
 
-void reads_player(benchmark::State& state, Filled& filled) {
-    for (auto _ : state) benchmark::DoNotOptimize(filled.store->get_client_by_guid(guid));
+void reads_player(benchmark::State& state, PopulatedStore& populated) {
+    for (auto _ : state) benchmark::DoNotOptimize(populated.store->get_client_by_guid(guid));
 }
 
-void saves_line(benchmark::State& state, Filled& filled) {
+void saves_line(benchmark::State& state, PopulatedStore& populated) {
     for (auto _ : state) {
         ChatMessage line;
-        line.client_id = filled.player;
+        line.client_id = populated.player;
         line.client_name = "anna";
         line.channel = "SAY";
         line.message = message;
-        filled.store->save_chat_message(line);
+        populated.store->save_chat_message(line);
     }
 }
 

@@ -1,5 +1,5 @@
-// What the web server carries: requests a second beside a server that does nothing but answer, the
-// same while 200 requests wait, and the memory of 2,000 idle connections. Needs wrk.
+// Web server throughput compared with a baseline server, the same with 200 blocked requests, and
+// the memory of 2,000 idle connections. Needs wrk.
 #include <arpa/inet.h>
 #include <fmt/format.h>
 #include <netinet/in.h>

@@ -87,9 +87,9 @@ Milliseconds time_request(const web::Router& router, const net::Request& request
 
 // One time for each case.
 std::vector<Milliseconds> measure(int players, int lines) {
-    const test::TempDir folder;
-    const auto storage = create_storage("sqlite://" + (folder / "store.db").string());
-    fill(folder / "store.db", players, lines);
+    const test::TempDir directory;
+    const auto storage = create_storage("sqlite://" + (directory / "store.db").string());
+    fill(directory / "store.db", players, lines);
 
     Broadcast<Event> events(1);
     web::LiveFeed live_feed(events, nullptr);

@@ -1,9 +1,13 @@
 #include "base/build_id.h"
 
-// The build that tests see.
+// A fixed build id for tests.
 namespace qv {
 
-std::string_view version() { return "2.0.0"; }
-std::string_view build_hash() { return "2.0.0-1a2b3c4d-20260614181418"; }
+std::string_view version() {
+    return "2.0.0";
+}
+std::string_view build_hash() {
+    return "2.0.0-1a2b3c4d-20260614181418";
+}
 
 }  // namespace qv

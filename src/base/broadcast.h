@@ -16,8 +16,8 @@
 
 namespace qv {
 
-// Hands every item to every subscriber. The sender never waits: the last `capacity` items are
-// kept, and a subscriber that falls further behind is told how many it missed.
+// Delivers every item to every subscriber. The sender never blocks: the last `capacity` items are
+// retained, and a subscriber that falls further behind is told how many it missed.
 template <class T>
 class Broadcast {
     struct Shared;
@@ -31,8 +31,8 @@ public:
     // One reader. Sees what is sent after subscribe(); belongs to one thread at a time.
     class Subscription {
     public:
-        // Waits for the next item, at most for the duration. Nothing when none came in time, on a
-        // stop request, or when the broadcast is closed and drained (then closed() is true).
+        // Waits up to `wait` for the next item. Returns nullopt on timeout, on a stop request, or
+        // when the broadcast is closed and drained (then closed() is true).
         std::optional<std::variant<T, Lagged>> next(std::chrono::nanoseconds wait,
                                                     const std::stop_token& stop = {}) {
             std::unique_lock lock(shared_->mutex);
@@ -99,7 +99,7 @@ private:
         mutable std::mutex mutex;
         std::condition_variable_any changed;
         std::size_t capacity = 0;
-        std::uint64_t first = 0;  // number of the oldest item that is still kept
+        std::uint64_t first = 0;  // sequence number of the oldest retained item
         std::deque<T> items;
         bool closed = false;
     };

@@ -6,7 +6,7 @@
 
 namespace qv {
 
-// A file descriptor that is closed when its owner is gone.
+// Owns a file descriptor and closes it on destruction.
 class Descriptor {
 public:
     Descriptor() = default;
@@ -19,7 +19,7 @@ public:
     ~Descriptor() { close(); }
 
     int get() const { return number_; }
-    int release() { return std::exchange(number_, -1); }  // to an owner of another kind
+    int release() { return std::exchange(number_, -1); }  // the caller takes ownership
     explicit operator bool() const { return number_ >= 0; }
 
     void close() {

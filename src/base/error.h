@@ -8,7 +8,7 @@
 
 namespace qv {
 
-// A failure with a message for people. Rooms that callers must tell apart derive from it.
+// An error with a human-readable message. Derive from it where callers must distinguish errors.
 class Error : public std::runtime_error {
 public:
     using std::runtime_error::runtime_error;

@@ -19,7 +19,7 @@ namespace {
     throw Error(system_error_text(error_number));
 }
 
-// The file that a path leads to in the end; the last link may lead to a file that is yet to come.
+// Resolves symbolic links; the final target need not exist.
 std::filesystem::path follow_links(std::filesystem::path path) {
     for (int links = 0; links < 40; ++links) {
         std::error_code error;
@@ -30,8 +30,8 @@ std::filesystem::path follow_links(std::filesystem::path path) {
     fail(ELOOP);
 }
 
-// Gives the new file the owner of the old one. Who may not give files away keeps at least its
-// group, without which others would lose their access.
+// Gives the new file the old one's owner. Without the privilege for that it keeps at least the
+// group, so that others do not lose access.
 void take_owner(int file, const struct stat& old) {
     if (fchown(file, old.st_uid, old.st_gid) == 0) return;
     if (errno != EPERM || fchown(file, static_cast<uid_t>(-1), old.st_gid) != 0) fail();
@@ -42,12 +42,12 @@ void take_owner(int file, const struct stat& old) {
 std::string read_file(const std::filesystem::path& path) {
     const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
     if (!file) fail();
-    struct stat facts;
-    if (fstat(file.get(), &facts) != 0) fail();
+    struct stat status;
+    if (fstat(file.get(), &status) != 0) fail();
 
-    // One byte more than the size tells the end of an ordinary file in the first read; others,
-    // such as those of /proc, say nothing of their size.
-    std::string text(static_cast<std::size_t>(facts.st_size) + 1, '\0');
+    // The extra byte detects the end of a regular file without growing the buffer. Files in /proc
+    // report no size.
+    std::string text(static_cast<std::size_t>(status.st_size) + 1, '\0');
     std::size_t filled = 0;
     for (;;) {
         const ssize_t count = read(file.get(), text.data() + filled, text.size() - filled);

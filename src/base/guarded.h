@@ -6,8 +6,8 @@
 
 namespace qv {
 
-// A value that several threads read and change. Readers get copies; a change is a short function
-// that runs alone and must neither wait nor call out.
+// A value protected by a mutex. Readers get copies; a change is a short function that runs under
+// the lock and must neither block nor call into other components.
 template <class T>
 class Guarded {
 public:

@@ -11,17 +11,17 @@ namespace qv {
 namespace {
 
 // Posting a semaphore is one of the few things that a signal handler may do.
-struct Alarm {
-    Alarm() { ::sem_init(&semaphore, 0, 0); }
-    void ring() { ::sem_post(&semaphore); }
+struct Semaphore {
+    Semaphore() { ::sem_init(&semaphore, 0, 0); }
+    void post() { ::sem_post(&semaphore); }
 
     sem_t semaphore;
-} alarm_bell;
+} interrupted;
 
 void on_signal(int) {
-    const int kept = errno;
-    alarm_bell.ring();
-    errno = kept;
+    const int saved_errno = errno;
+    interrupted.post();
+    errno = saved_errno;
 }
 
 }  // namespace
@@ -36,8 +36,8 @@ Interrupt::Interrupt() {
 }
 
 void Interrupt::wait(const std::stop_token& stop) const {
-    const std::stop_callback on_stop(stop, [] { alarm_bell.ring(); });
-    while (::sem_wait(&alarm_bell.semaphore) != 0) {
+    const std::stop_callback on_stop(stop, [] { interrupted.post(); });
+    while (::sem_wait(&interrupted.semaphore) != 0) {
         if (errno != EINTR) throw Error(system_error_text(errno));
     }
 }

@@ -4,13 +4,13 @@
 
 namespace qv {
 
-// From the first of these on, Ctrl+C and SIGTERM no longer end the process at once but end the
-// wait. Throws Error when the signals cannot be had.
+// Once one has been constructed, SIGINT and SIGTERM end wait() instead of the process. Throws Error
+// if the handlers cannot be installed.
 class Interrupt {
 public:
     Interrupt();
 
-    // Waits for one of the signals, which may have come already, or for the stop.
+    // Returns when one of the signals has arrived, even before this call, or a stop is requested.
     void wait(const std::stop_token& stop = {}) const;
 };
 

@@ -37,7 +37,7 @@ public:
         return {value_, version_};
     }
 
-    // Waits until the version is newer than the one the caller knows; nothing on time-out or stop.
+    // Waits for a version newer than `version`; nullopt on timeout or stop request.
     std::optional<Versioned> newer_than(std::uint64_t version, std::chrono::nanoseconds wait,
                                         const std::stop_token& stop = {}) const {
         std::unique_lock lock(mutex_);

@@ -22,11 +22,11 @@ constexpr std::size_t value_limit = 4096;
 
 struct Filter {
     Level level = Level::info;
-    std::vector<std::pair<std::string, Level>> rooms;
+    std::vector<std::pair<std::string, Level>> module_levels;
 
-    bool passes(Level line, std::string_view room) const {
-        for (const auto& [name, least] : rooms) {
-            if (name == room) return line >= least;
+    bool allows(Level line, std::string_view module) const {
+        for (const auto& [name, minimum] : module_levels) {
+            if (name == module) return line >= minimum;
         }
         return line >= level;
     }
@@ -35,7 +35,7 @@ struct Filter {
 const Filter default_filter;
 std::atomic<const Filter*> filter = &default_filter;
 
-std::mutex output;  // guards what follows and keeps lines whole
+std::mutex output;  // guards the variables below and serializes output
 std::list<Filter> read_filters;
 std::optional<std::string> captured;
 
@@ -50,7 +50,7 @@ std::optional<Level> read_level(std::string_view text) {
     return std::nullopt;
 }
 
-// Nothing when any part of it cannot be read.
+// Returns nullopt if any part is invalid.
 std::optional<Filter> read_filter(std::string_view text) {
     Filter filter;
     for (const std::string_view part : split(text, ',')) {
@@ -60,15 +60,14 @@ std::optional<Filter> read_filter(std::string_view text) {
         if (sign == part.npos) {
             filter.level = *level;
         } else {
-            filter.rooms.emplace_back(trim(part.substr(0, sign)), *level);
+            filter.module_levels.emplace_back(trim(part.substr(0, sign)), *level);
         }
     }
     return filter;
 }
 
-// "rcon" for .../src/rcon/rcon_client.cpp, "main" for .../src/main.cpp; elsewhere the file's
-// folder.
-std::string_view room(const Where& where) {
+// "rcon" for .../src/rcon/rcon_client.cpp; outside src, the name of the file's directory.
+std::string_view module_of(const Where& where) {
     std::string_view path = where.file_name();
     if (const std::size_t at = path.rfind("src/"); at != path.npos) {
         path.remove_prefix(at + 4);
@@ -111,7 +110,7 @@ void append_field(std::string& line, const Field& field) {
     if (quotes) line += '"';
 }
 
-// "2026-01-31T18:04:05.123Z", always with three digits, so that lines stand in columns.
+// "2026-01-31T18:04:05.123Z", always with three fractional digits so that lines align.
 std::string time_text(Time time) {
     const auto second = std::chrono::floor<std::chrono::seconds>(time);
     std::string text = rfc3339(second);
@@ -120,12 +119,12 @@ std::string time_text(Time time) {
     return fmt::format("{}.{:03}Z", text, rest.count());
 }
 
-void write_whole(std::string_view text) {
+void write_stdout(std::string_view text) {
     while (!text.empty()) {
         const ssize_t written = ::write(STDOUT_FILENO, text.data(), text.size());
         if (written < 0) {
             if (errno == EINTR) continue;
-            return;  // nowhere to report that there is nowhere to report
+            return;  // there is no other place to report this
         }
         text.remove_prefix(static_cast<std::size_t>(written));
     }
@@ -134,7 +133,7 @@ void write_whole(std::string_view text) {
 void print(Level level, std::string_view name, std::string_view message, Fields fields,
            const Where& where) {
     if (!enabled(level, where)) return;
-    std::string line = fmt::format("{:>5} {}: ", name, room(where));
+    std::string line = fmt::format("{:>5} {}: ", name, module_of(where));
     append_escaped(line, message, false);
     for (const Field& field : fields) append_field(line, field);
     line += '\n';
@@ -143,7 +142,7 @@ void print(Level level, std::string_view name, std::string_view message, Fields 
     if (captured) {
         *captured += line;
     } else {
-        write_whole(fmt::format("{} {}", time_text(now()), line));
+        write_stdout(fmt::format("{} {}", time_text(now()), line));
     }
 }
 
@@ -152,12 +151,12 @@ void print(Level level, std::string_view name, std::string_view message, Fields 
 void start() {
     const char* text = std::getenv("QV_LOG");
     std::lock_guard lock(output);
-    // Other threads may still look at an earlier one, so none is ever freed.
+    // Other threads may still be reading an earlier filter, so filters are never freed.
     filter = &read_filters.emplace_back(read_filter(text ? text : "info").value_or(Filter{}));
 }
 
 bool enabled(Level level, const Where& where) {
-    return filter.load()->passes(level, room(where));
+    return filter.load()->allows(level, module_of(where));
 }
 
 void debug(std::string_view message, Fields fields, const Where& where) {

@@ -8,14 +8,14 @@
 #include <string_view>
 #include <type_traits>
 
-// Structured log lines on standard output: a message that never changes, plus named fields.
+// Structured logging to standard output: a constant message plus named fields.
 //
 //     log::info("Player kicked", {{"cid", cid}, {"reason", reason}});
 //
-// prints `2026-01-31T18:04:05.123Z  INFO rcon: Player kicked cid=3 reason="too loud"`. Control
-// characters in values are escaped, so a player's name can never forge a line. The filter comes
-// from the environment variable QV_LOG: a level ("debug"), or levels by room
-// ("info,rcon=debug"); "info" when it is absent or cannot be read.
+// prints `2026-01-31T18:04:05.123Z INFO rcon: Player kicked cid=3 reason="too loud"`. Values are
+// truncated when very long and their control characters are escaped, so a player's name cannot
+// forge a line. The environment variable QV_LOG sets the filter: a level ("debug") or levels by
+// module ("info,rcon=debug"). It defaults to "info" when absent or invalid.
 namespace qv::log {
 
 enum class Level { debug, info, warn, error, off };
@@ -33,15 +33,15 @@ struct Field {
 
     std::string_view name;
     std::string value;
-    bool quoted = false;  // a text, shown between quotation marks when it holds blanks
+    bool quoted = false;  // a string, quoted if it contains spaces
 };
 
 using Fields = std::initializer_list<Field>;
 using Where = std::source_location;
 
-// Reads the filter. Lines logged before go out as with "info".
+// Reads QV_LOG. Until then the filter is "info".
 void start();
-// True when a line of that level from this place would be printed: spares building costly fields.
+// Whether a line of that level would be printed here; use it to skip building expensive fields.
 bool enabled(Level level, const Where& where = Where::current());
 
 void debug(std::string_view message, Fields fields = {}, const Where& where = Where::current());
@@ -49,7 +49,7 @@ void info(std::string_view message, Fields fields = {}, const Where& where = Whe
 void warn(std::string_view message, Fields fields = {}, const Where& where = Where::current());
 void error(std::string_view message, Fields fields = {}, const Where& where = Where::current());
 
-// Sends the lines to a function instead of standard output until the object is gone; for tests.
+// For tests: collects log lines instead of printing them while it exists.
 class Capture {
 public:
     Capture();
@@ -57,7 +57,7 @@ public:
     Capture(const Capture&) = delete;
     Capture& operator=(const Capture&) = delete;
 
-    // The lines so far, without their time, one a line.
+    // The lines so far, without timestamps.
     std::string text() const;
 };
 

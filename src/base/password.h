@@ -5,11 +5,11 @@
 
 namespace qv {
 
-// A bcrypt hash with a fresh salt, "$2b$12$…". Each step of `cost` doubles the work of making and
-// of checking it. Throws Error for a password with a NUL character in it.
+// A bcrypt hash with a fresh salt, "$2b$12$…". Each increment of `cost` doubles the work of hashing
+// and checking. Throws Error if the password contains a NUL character.
 std::string hash_password(std::string_view password, int cost = 12);
 
-// False as well when the hash is none.
+// Also false if the hash is malformed.
 bool password_matches(std::string_view password, const std::string& hash);
 
 }  // namespace qv

@@ -11,26 +11,26 @@
 namespace qv {
 namespace {
 
-// Backtracking steps for one text. Sound patterns need a few hundred for a line of chat; this many
-// take some milliseconds.
+// Backtracking steps per match. A reasonable pattern needs a few hundred for a chat line; reaching
+// the limit takes a few milliseconds.
 constexpr std::uint32_t match_limit = 1'000'000;
 constexpr std::uint32_t depth_limit = 100'000;
 constexpr std::uint32_t heap_limit_kib = 64 * 1024;
 
-std::string engine_text(int number) {
+std::string error_message(int number) {
     std::array<PCRE2_UCHAR, 256> text{};
     pcre2_get_error_message(number, text.data(), text.size());
     return reinterpret_cast<const char*>(text.data());
 }
 
-PCRE2_SPTR units(std::string_view text) {
+PCRE2_SPTR as_code_units(std::string_view text) {
     return reinterpret_cast<PCRE2_SPTR>(text.data());
 }
 
-// What a thread needs for matching, made once and used for every pattern.
-class Workplace {
+// Per-thread matching state, shared by all patterns.
+class MatchState {
 public:
-    Workplace()
+    MatchState()
         : context_(pcre2_match_context_create(nullptr)),
           stack_(pcre2_jit_stack_create(32 * 1024, 1024 * 1024, nullptr)) {
         pcre2_set_match_limit(context_, match_limit);
@@ -38,15 +38,15 @@ public:
         pcre2_set_heap_limit(context_, heap_limit_kib);
         pcre2_jit_stack_assign(context_, nullptr, stack_);
     }
-    ~Workplace() {
+    ~MatchState() {
         pcre2_match_data_free(data_);
         pcre2_match_context_free(context_);
         pcre2_jit_stack_free(stack_);
     }
-    Workplace(const Workplace&) = delete;
-    Workplace& operator=(const Workplace&) = delete;
+    MatchState(const MatchState&) = delete;
+    MatchState& operator=(const MatchState&) = delete;
 
-    // Room for at least that many groups.
+    // Match data for at least that many groups.
     pcre2_match_data* data(std::uint32_t groups) {
         if (!data_ || pcre2_get_ovector_count(data_) < groups) {
             pcre2_match_data_free(data_);
@@ -62,9 +62,9 @@ private:
     pcre2_match_data* data_ = nullptr;
 };
 
-Workplace& workplace() {
-    thread_local Workplace workplace;
-    return workplace;
+MatchState& match_state() {
+    thread_local MatchState match_state;
+    return match_state;
 }
 
 Pattern::Match groups_at(std::string_view text, const PCRE2_SIZE* offsets, std::size_t count) {
@@ -79,15 +79,15 @@ Pattern::Match groups_at(std::string_view text, const PCRE2_SIZE* offsets, std::
 }  // namespace
 
 struct Pattern::Code {
-    Code(std::string_view text, Case letters) {
-        // "$" matches at the very end only: a name that is checked cannot end in a line feed.
+    Code(std::string_view text, Case case_mode) {
+        // "$" must not match before a trailing line feed, or a validated name could end in one.
         const std::uint32_t options = PCRE2_UTF | PCRE2_UCP | PCRE2_DOLLAR_ENDONLY |
-                                      (letters == Case::ignored ? PCRE2_CASELESS : 0);
+                                      (case_mode == Case::ignored ? PCRE2_CASELESS : 0);
         int error = 0;
-        PCRE2_SIZE place = 0;
-        code = pcre2_compile(units(text), text.size(), options, &error, &place, nullptr);
-        if (!code) throw Error(engine_text(error));
-        pcre2_jit_compile(code, PCRE2_JIT_COMPLETE);  // without it matching is only slower
+        PCRE2_SIZE offset = 0;
+        code = pcre2_compile(as_code_units(text), text.size(), options, &error, &offset, nullptr);
+        if (!code) throw Error(error_message(error));
+        pcre2_jit_compile(code, PCRE2_JIT_COMPLETE);  // if this fails, the interpreter is used
         std::uint32_t captures = 0;
         pcre2_pattern_info(code, PCRE2_INFO_CAPTURECOUNT, &captures);
         groups = captures + 1;
@@ -96,18 +96,18 @@ struct Pattern::Code {
     Code(const Code&) = delete;
     Code& operator=(const Code&) = delete;
 
-    // The places of the groups in the text, valid until the thread matches again; nothing when the
-    // text does not match.
+    // The offsets of the groups, valid until this thread's next match; null if there is no match.
     const PCRE2_SIZE* find(std::string_view text, const std::string& pattern) const {
-        Workplace& place = workplace();
-        pcre2_match_data* data = place.data(groups);
-        const int result = pcre2_match(code, units(text), text.size(), 0, 0, data, place.context());
+        MatchState& state = match_state();
+        pcre2_match_data* data = state.data(groups);
+        const int result =
+            pcre2_match(code, as_code_units(text), text.size(), 0, 0, data, state.context());
         if (result >= 0) return pcre2_get_ovector_pointer(data);
         const bool invalid_text =
             result <= PCRE2_ERROR_UTF8_ERR1 && result >= PCRE2_ERROR_UTF8_ERR21;
         if (result != PCRE2_ERROR_NOMATCH && !invalid_text) {
-            log::warn("Pattern gave up on a text",
-                      {{"pattern", pattern}, {"error", engine_text(result)}});
+            log::warn("Pattern match exceeded its limit",
+                      {{"pattern", pattern}, {"error", error_message(result)}});
         }
         return nullptr;
     }
@@ -116,30 +116,30 @@ struct Pattern::Code {
     std::uint32_t groups;
 };
 
-Pattern::Pattern(std::string_view text, Case letters)
-    : text_(text), code_(std::make_shared<const Code>(text, letters)) {}
+Pattern::Pattern(std::string_view text, Case case_mode)
+    : text_(text), code_(std::make_shared<const Code>(text, case_mode)) {}
 
 bool Pattern::found_in(std::string_view text) const {
     return code_->find(text, text_);
 }
 
 std::optional<Pattern::Match> Pattern::match(std::string_view text) const {
-    const PCRE2_SIZE* places = code_->find(text, text_);
-    if (!places) return std::nullopt;
-    return groups_at(text, places, code_->groups);
+    const PCRE2_SIZE* offsets = code_->find(text, text_);
+    if (!offsets) return std::nullopt;
+    return groups_at(text, offsets, code_->groups);
 }
 
 std::vector<Pattern::Match> Pattern::match_all(std::string_view text) const {
-    Workplace& place = workplace();
-    pcre2_match_data* data = place.data(code_->groups);
+    MatchState& state = match_state();
+    pcre2_match_data* data = state.data(code_->groups);
     std::vector<Match> matches;
     for (PCRE2_SIZE start = 0; start < text.size();) {
         // The first search checks the whole text; checking it for every match would be quadratic.
         const std::uint32_t options = PCRE2_NOTEMPTY | (start > 0 ? PCRE2_NO_UTF_CHECK : 0);
-        const int result = pcre2_match(code_->code, units(text), text.size(), start, options, data,
-                                       place.context());
+        const int result = pcre2_match(code_->code, as_code_units(text), text.size(), start,
+                                       options, data, state.context());
         if (result == PCRE2_ERROR_NOMATCH) break;
-        if (result < 0) throw Error(engine_text(result));
+        if (result < 0) throw Error(error_message(result));
         const PCRE2_SIZE* offsets = pcre2_get_ovector_pointer(data);
         matches.push_back(groups_at(text, offsets, code_->groups));
         start = offsets[1];
@@ -149,7 +149,7 @@ std::vector<Pattern::Match> Pattern::match_all(std::string_view text) const {
 
 std::size_t Pattern::group(std::string_view name) const {
     const std::string text(name);
-    const int number = pcre2_substring_number_from_name(code_->code, units(text));
+    const int number = pcre2_substring_number_from_name(code_->code, as_code_units(text));
     if (number < 0) throw Error("The pattern has no group \"{}\"", name);
     return static_cast<std::size_t>(number);
 }

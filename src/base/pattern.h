@@ -9,19 +9,18 @@
 
 namespace qv {
 
-// A compiled regular expression in Perl's syntax, with Unicode classes. Patterns come from
-// administrators and texts from players, so matching has a limit: when it is reached the text
-// counts as not matching and a WARN is logged. Text that is not UTF-8 never matches. Any number of
-// threads may use one pattern.
+// A compiled Perl-style regular expression with Unicode classes; thread-safe. Patterns come from
+// administrators and input from players, so matching is bounded: at the limit the input counts as
+// not matching and a warning is logged. Invalid UTF-8 never matches.
 class Pattern {
 public:
     enum class Case { sensitive, ignored };
 
-    // Throws Error with the engine's message when the text is no pattern.
-    explicit Pattern(std::string_view text, Case letters = Case::sensitive);
+    // Throws Error with the engine's message if the pattern is invalid.
+    explicit Pattern(std::string_view text, Case case_mode = Case::sensitive);
 
-    // The groups of a match: group 0 is the whole match; a group that took no part is empty. The
-    // texts point into the text that was searched.
+    // The capture groups, as views into the input. Group 0 is the whole match; a group that did not
+    // participate is empty.
     using Match = std::vector<std::string_view>;
 
     bool found_in(std::string_view text) const;
@@ -29,7 +28,7 @@ public:
     // All non-overlapping matches that are not empty. Unlike the others it throws Error when the
     // limit is reached or the text is not UTF-8, so the result is never incomplete.
     std::vector<Match> match_all(std::string_view text) const;
-    // The number of a named group, for reading Match quickly.
+    // The index of a named group in Match.
     std::size_t group(std::string_view name) const;
     const std::string& text() const { return text_; }
 

@@ -24,9 +24,9 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// How long a killed process may take to go. Only one that runs as another user, or hangs in the
-// kernel, takes longer; nobody waits for it then, but it is still reaped later.
-constexpr std::chrono::milliseconds end_of_killed{2000};
+// How long to wait for a killed process to exit. Only one that runs as another user or hangs in the
+// kernel takes longer; it is reaped later.
+constexpr std::chrono::milliseconds kill_timeout{2000};
 
 Descriptor checked(int number) {
     if (number < 0) throw Error(system_error_text(errno));
@@ -45,15 +45,15 @@ struct Pipe {
     Descriptor in;
 
 private:
-    // A process that was started without standard descriptors gets their numbers for its pipes,
-    // and the child's own would then overwrite each other.
+    // If this process was started with closed standard descriptors, pipes would get those numbers
+    // and the child's dup2() calls would overwrite each other.
     static Descriptor above_standard(Descriptor end) {
         if (end.get() > STDERR_FILENO) return end;
         return checked(fcntl(end.get(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
     }
 };
 
-// The parent's environment with the given entries in place of those of the same name.
+// The parent's environment, with the given entries added or replaced.
 class Environment {
 public:
     explicit Environment(const std::vector<std::string>& added) {
@@ -73,11 +73,11 @@ private:
     std::vector<char*> entries_;
 };
 
-// What a child process starts with: its three standard descriptors and no other, its folder, a
-// process group of its own, and no signal blocked or ignored.
-class Start {
+// Spawns a child with only its three standard descriptors, in its own process group and with
+// default signal handling.
+class Spawner {
 public:
-    Start(int input, int output, int errors, const std::filesystem::path& directory) {
+    Spawner(int input, int output, int errors, const std::filesystem::path& directory) {
         posix_spawn_file_actions_init(&actions_);
         posix_spawn_file_actions_adddup2(&actions_, input, STDIN_FILENO);
         posix_spawn_file_actions_adddup2(&actions_, output, STDOUT_FILENO);
@@ -95,21 +95,21 @@ public:
         sigfillset(&signals);
         posix_spawnattr_setsigdefault(&attributes_, &signals);
     }
-    ~Start() {
+    ~Spawner() {
         posix_spawn_file_actions_destroy(&actions_);
         posix_spawnattr_destroy(&attributes_);
     }
-    Start(const Start&) = delete;
-    Start& operator=(const Start&) = delete;
+    Spawner(const Spawner&) = delete;
+    Spawner& operator=(const Spawner&) = delete;
 
     pid_t run(const std::vector<std::string>& arguments, Environment environment) {
-        std::vector<char*> texts;
+        std::vector<char*> argv;
         for (const std::string& argument : arguments) {
-            texts.push_back(const_cast<char*>(argument.c_str()));
+            argv.push_back(const_cast<char*>(argument.c_str()));
         }
-        texts.push_back(nullptr);
+        argv.push_back(nullptr);
         pid_t process = 0;
-        const int error = posix_spawnp(&process, texts[0], &actions_, &attributes_, texts.data(),
+        const int error = posix_spawnp(&process, argv[0], &actions_, &attributes_, argv.data(),
                                        environment.get());
         if (error != 0) throw Error(system_error_text(error));
         return process;
@@ -120,11 +120,11 @@ private:
     posix_spawnattr_t attributes_;
 };
 
-// Killed processes that nobody waits for any more.
-Guarded<std::vector<pid_t>> late;
+// Killed processes that did not exit in time.
+Guarded<std::vector<pid_t>> unreaped;
 
-void reap_late() {
-    late.change([](std::vector<pid_t>& processes) {
+void reap_killed() {
+    unreaped.change([](std::vector<pid_t>& processes) {
         std::erase_if(processes, [](pid_t one) { return waitpid(one, nullptr, WNOHANG) != 0; });
     });
 }
@@ -137,7 +137,7 @@ bool wait_for_empty_group(pid_t group, Clock::time_point deadline) {
     return true;
 }
 
-// A started process. It never outlives this object: what still runs is killed with its group.
+// A running child process. The destructor kills its process group if it has not been reaped.
 class Child {
 public:
     explicit Child(pid_t process)
@@ -157,7 +157,7 @@ public:
     // Becomes readable when the process ends.
     int ended() const { return ended_.get(); }
 
-    // Of a process that has ended.
+    // Reaps the process, which must have exited.
     int status() {
         int status = 0;
         waitpid(std::exchange(process_, 0), &status, 0);
@@ -173,15 +173,16 @@ public:
         const bool exited = poll(&end, 1, static_cast<int>(grace.count())) > 0;
         const int result = exited ? status() : kill();
         if (exited && !wait_for_empty_group(group, deadline)) ::kill(-group, SIGKILL);
-        wait_for_empty_group(group, Clock::now() + end_of_killed);
+        wait_for_empty_group(group, Clock::now() + kill_timeout);
         return result;
     }
 
     int kill() {
         ::kill(-process_, SIGKILL);
         pollfd end{ended_.get(), POLLIN, 0};
-        if (poll(&end, 1, static_cast<int>(end_of_killed.count())) > 0) return status();
-        late.change([&](std::vector<pid_t>& all) { all.push_back(std::exchange(process_, 0)); });
+        if (poll(&end, 1, static_cast<int>(kill_timeout.count())) > 0) return status();
+        unreaped.change(
+            [&](std::vector<pid_t>& all) { all.push_back(std::exchange(process_, 0)); });
         return 128 + SIGKILL;
     }
 
@@ -190,35 +191,35 @@ private:
     Descriptor ended_;
 };
 
-// What a child process prints on one descriptor.
-class Printed {
+// Collects one output stream of a child.
+class OutputReader {
 public:
     using Listener = std::function<void(std::string_view)>;
 
-    Printed(Descriptor from, std::size_t limit, Listener listener)
+    OutputReader(Descriptor from, std::size_t limit, Listener listener)
         : from_(std::move(from)), limit_(limit), listener_(std::move(listener)) {}
 
     int descriptor() const { return from_.get(); }
 
-    // Takes in one piece; waits when there is none.
-    std::size_t read_piece() {
+    // Reads one chunk; blocks if none is available.
+    std::size_t read_chunk() {
         std::array<char, 64 * 1024> buffer;
         const ssize_t count = read(from_.get(), buffer.data(), buffer.size());
         if (count <= 0) {
             if (count == 0 || errno != EINTR) from_.close();
             return 0;
         }
-        const std::string_view piece(buffer.data(), static_cast<std::size_t>(count));
-        text_ += piece.substr(0, limit_ - text_.size());
-        if (listener_) listener_(piece);
-        return piece.size();
+        const std::string_view chunk(buffer.data(), static_cast<std::size_t>(count));
+        text_ += chunk.substr(0, limit_ - text_.size());
+        if (listener_) listener_(chunk);
+        return chunk.size();
     }
 
-    // Everything that is there now, and not what others who hold the descriptor still write.
+    // Drains what is buffered now, without waiting for grandchildren that keep the pipe open.
     std::string finish() {
         int left = 0;
         if (from_) ioctl(from_.get(), FIONREAD, &left);
-        while (left > 0 && from_) left -= static_cast<int>(read_piece());
+        while (left > 0 && from_) left -= static_cast<int>(read_chunk());
         return std::move(text_);
     }
 
@@ -229,17 +230,17 @@ private:
     std::string text_;
 };
 
-// What a child process is given to read.
-class Fed {
+// Writes a child's standard input without blocking.
+class InputWriter {
 public:
-    Fed(Descriptor to, std::string_view text) : to_(std::move(to)), rest_(text) {
+    InputWriter(Descriptor to, std::string_view text) : to_(std::move(to)), rest_(text) {
         fcntl(to_.get(), F_SETFL, O_NONBLOCK);
         if (rest_.empty()) to_.close();
     }
 
     int descriptor() const { return to_.get(); }
 
-    void write_piece() {
+    void write_chunk() {
         const ssize_t count = write(to_.get(), rest_.data(), rest_.size());
         if (count < 0 && (errno == EINTR || errno == EAGAIN)) return;
         if (count > 0) rest_.remove_prefix(static_cast<std::size_t>(count));
@@ -251,7 +252,7 @@ private:
     std::string_view rest_;
 };
 
-// What is left of a time-out, as poll() takes it.
+// The remaining time, as a poll() timeout.
 int milliseconds_left(Clock::time_point started, std::chrono::milliseconds timeout) {
     const auto passed = std::chrono::floor<std::chrono::milliseconds>(Clock::now() - started);
     return static_cast<int>(std::clamp<std::int64_t>((timeout - passed).count(), 0, 1'000'000'000));
@@ -260,31 +261,31 @@ int milliseconds_left(Clock::time_point started, std::chrono::milliseconds timeo
 }  // namespace
 
 ProcessResult run_process(const std::vector<std::string>& arguments, ProcessOptions options) {
-    // Writing to a process that no longer reads must be an error of that write, not a signal that
-    // ends this process.
+    // Writing to a child that has closed its input must fail with EPIPE instead of killing this
+    // process.
     static const auto pipe_signal = std::signal(SIGPIPE, SIG_IGN);
     static_cast<void>(pipe_signal);
-    reap_late();
+    reap_killed();
 
     const Clock::time_point started = Clock::now();
     const Descriptor stop = checked(eventfd(0, EFD_CLOEXEC));
     const std::stop_callback on_stop(options.stop, [&] { eventfd_write(stop.get(), 1); });
 
     Pipe input, output, errors;
-    Start start(input.out.get(), output.in.get(), (options.merge_errors ? output : errors).in.get(),
-                options.directory);
-    Child child(start.run(arguments, Environment(options.environment)));
+    Spawner spawner(input.out.get(), output.in.get(),
+                    (options.merge_errors ? output : errors).in.get(), options.directory);
+    Child child(spawner.run(arguments, Environment(options.environment)));
     input.out.close();
     output.in.close();
     errors.in.close();
 
-    Fed fed(std::move(input.in), options.input);
-    Printed out(std::move(output.out), options.output_limit, std::move(options.on_output));
-    Printed err(std::move(errors.out), options.output_limit, nullptr);
+    InputWriter writer(std::move(input.in), options.input);
+    OutputReader out(std::move(output.out), options.output_limit, std::move(options.on_output));
+    OutputReader err(std::move(errors.out), options.output_limit, nullptr);
 
     ProcessResult result;
     for (bool running = true; running;) {
-        std::array<pollfd, 5> watched{{{fed.descriptor(), POLLOUT, 0},
+        std::array<pollfd, 5> watched{{{writer.descriptor(), POLLOUT, 0},
                                        {out.descriptor(), POLLIN, 0},
                                        {err.descriptor(), POLLIN, 0},
                                        {child.ended(), POLLIN, 0},
@@ -294,9 +295,9 @@ ProcessResult run_process(const std::vector<std::string>& arguments, ProcessOpti
             throw Error(system_error_text(errno));
         }
         const auto ready = [&](std::size_t i) { return watched[i].revents != 0; };
-        if (ready(0)) fed.write_piece();
-        if (ready(1)) out.read_piece();
-        if (ready(2)) err.read_piece();
+        if (ready(0)) writer.write_chunk();
+        if (ready(1)) out.read_chunk();
+        if (ready(2)) err.read_chunk();
         if (ready(3)) {
             result.status = child.status();
             running = false;

@@ -25,7 +25,7 @@ struct ProcessOptions {
     std::vector<std::string> environment = {};  // added "NAME=value" entries
     std::chrono::milliseconds timeout = std::chrono::seconds(60);
     std::size_t output_limit = 16 * 1024 * 1024;  // for output and errors each; the rest is dropped
-    // Called with each piece of output as it arrives, from the calling thread.
+    // Called on the calling thread with each chunk of output.
     std::function<void(std::string_view)> on_output = {};
     std::stop_token stop = {};  // a request ends the process like the time-out does
     bool merge_errors = false;  // standard error goes to `output` too

@@ -13,8 +13,8 @@
 
 namespace qv {
 
-// A bounded first-in, first-out queue between threads. After close() nothing more gets in, but
-// what is inside is still handed out before pop() reports the end.
+// A bounded, thread-safe FIFO queue. After close(), pushes fail but queued items can still be
+// popped.
 template <class T>
 class Queue {
 public:
@@ -50,14 +50,14 @@ public:
         return true;
     }
 
-    // Waits for an item. Nothing when the queue is empty and either closed or asked to stop.
+    // Waits for an item. Returns nullopt if the queue is empty and either closed or asked to stop.
     std::optional<T> pop(const std::stop_token& stop = {}) {
         std::unique_lock lock(mutex_);
         not_empty_.wait(lock, stop, [&] { return closed_ || !items_.empty(); });
         return take(lock);
     }
 
-    // As pop(), but also gives up, with nothing, when the duration has passed.
+    // Like pop(), but also returns nullopt on timeout.
     std::optional<T> pop_for(std::chrono::nanoseconds wait, const std::stop_token& stop = {}) {
         std::unique_lock lock(mutex_);
         not_empty_.wait_until(lock, stop, deadline_after(wait),
@@ -65,7 +65,7 @@ public:
         return take(lock);
     }
 
-    // A copy of what pop() would hand out, without waiting for it.
+    // A copy of the front item; does not wait.
     std::optional<T> peek() const {
         std::lock_guard lock(mutex_);
         return items_.empty() ? std::nullopt : std::optional<T>(items_.front());

@@ -32,7 +32,7 @@ std::string random_bytes(std::size_t count) {
 }
 
 std::uint64_t random_below(std::uint64_t limit) {
-    // Numbers past the last whole multiple of the limit would favour the small remainders.
+    // Rejection sampling avoids modulo bias.
     constexpr auto most = std::numeric_limits<std::uint64_t>::max();
     const std::uint64_t end = most - most % limit;
     std::uint64_t number;

@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::string_view replacement = "\xEF\xBF\xBD";  // U+FFFD
 
-// The last character of a text that is not empty.
+// `text` must not be empty.
 Character last_character(std::string_view text) {
     std::size_t start = text.size() - 1;
     while (start > 0 && text.size() - start < 4 && (text[start] & 0xC0) == 0x80) --start;
@@ -35,46 +35,46 @@ bool is_space(const Character& character) {
            c == 0x205F || c == 0x3000;
 }
 
-enum class LetterKind { cased, ignored, other };
+enum class CaseClass { cased, ignored, other };
 
-// How a character counts when the end of a word is looked for.
-LetterKind letter_kind(const Character& character) {
-    if (!character.valid) return LetterKind::other;
+// Classifies a character for Unicode's final-sigma rule.
+CaseClass case_class(const Character& character) {
+    if (!character.valid) return CaseClass::other;
     switch (utf8proc_category(static_cast<utf8proc_int32_t>(character.code))) {
         case UTF8PROC_CATEGORY_LU:
         case UTF8PROC_CATEGORY_LL:
         case UTF8PROC_CATEGORY_LT:
-            return LetterKind::cased;
+            return CaseClass::cased;
         case UTF8PROC_CATEGORY_MN:
         case UTF8PROC_CATEGORY_ME:
         case UTF8PROC_CATEGORY_CF:
         case UTF8PROC_CATEGORY_LM:
         case UTF8PROC_CATEGORY_SK:
-            return LetterKind::ignored;
+            return CaseClass::ignored;
         default:
             break;
     }
     constexpr std::u32string_view inside_words = U"'.:\u00B7\u2018\u2019\u2024\u2027";
-    return inside_words.find(character.code) != inside_words.npos ? LetterKind::ignored
-                                                                  : LetterKind::other;
+    return inside_words.find(character.code) != inside_words.npos ? CaseClass::ignored
+                                                                  : CaseClass::other;
 }
 
-// A capital sigma with a letter before and none after it is written in the form for word ends.
+// A capital sigma that follows a letter and precedes none lower-cases to the final form.
 bool ends_word(std::string_view before, std::string_view after) {
-    LetterKind kind = LetterKind::ignored;
-    while (kind == LetterKind::ignored && !before.empty()) {
+    CaseClass kind = CaseClass::ignored;
+    while (kind == CaseClass::ignored && !before.empty()) {
         const Character last = last_character(before);
-        kind = letter_kind(last);
+        kind = case_class(last);
         before.remove_suffix(last.length);
     }
-    if (kind != LetterKind::cased) return false;
-    kind = LetterKind::ignored;
-    while (kind == LetterKind::ignored && !after.empty()) {
+    if (kind != CaseClass::cased) return false;
+    kind = CaseClass::ignored;
+    while (kind == CaseClass::ignored && !after.empty()) {
         const Character first = first_character(after);
-        kind = letter_kind(first);
+        kind = case_class(first);
         after.remove_prefix(first.length);
     }
-    return kind != LetterKind::cased;
+    return kind != CaseClass::cased;
 }
 
 }  // namespace

@@ -10,8 +10,8 @@
 
 namespace qv {
 
-// One character of a UTF-8 text. Invalid bytes read as U+FFFD; `length` then covers as many of them
-// as one U+FFFD replaces.
+// One code point of a UTF-8 string. An invalid sequence decodes as U+FFFD, with `length` covering
+// the bytes that it replaces.
 struct Character {
     char32_t code;
     std::size_t length;  // in bytes
@@ -22,7 +22,7 @@ struct Character {
         return code < 0x20 || (code >= 0x7F && code < 0xA0) || code == 0x2028 || code == 0x2029;
     }
 };
-// The first character of a text that is not empty.
+// `text` must not be empty.
 Character first_character(std::string_view text);
 void append_utf8(std::string& text, char32_t code);
 
@@ -34,8 +34,8 @@ std::string lower(std::string_view text);
 std::string repair_utf8(std::string_view text);
 bool is_utf8(std::string_view text);
 
-// Line breaks and other control characters become blanks, so that a text stays on one line of a
-// game command or a log.
+// Replaces line breaks and other control characters with spaces, so that the text stays on one line
+// of a game command or log.
 std::string one_line(std::string_view text);
 
 bool equal_ignoring_ascii_case(std::string_view a, std::string_view b);
@@ -43,19 +43,17 @@ bool contains_ignoring_case(std::string_view text, std::string_view part);
 
 // The parts between the separators, empty ones included: one part more than there are separators.
 std::vector<std::string_view> split(std::string_view text, char separator);
-// Lines without their line feed and one carriage return before it; a last line without a line feed
-// counts, an empty rest after the last line feed does not.
+// The lines without their LF or CRLF. A final unterminated line counts if it is not empty.
 std::vector<std::string_view> lines(std::string_view text);
 // The words between runs of Unicode white space.
 std::vector<std::string_view> words(std::string_view text);
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
 std::string replace_all(std::string_view text, std::string_view from, std::string_view to);
-// Undoes the encoding of URLs, "%41" for "A". A "%" without two hexadecimal digits stands for
-// itself.
+// Decodes "%41" to "A". A "%" without two hexadecimal digits is kept as it is.
 std::string percent_decode(std::string_view text);
 
-// The whole text as a decimal number of that type: digits with an optional sign, nothing else.
-// Nothing when it does not read or does not fit. A leading "+" is accepted.
+// Parses the whole text as a decimal integer with an optional "+" or "-". Returns nullopt if it is
+// malformed or out of range.
 template <std::integral N>
 std::optional<N> parse_number(std::string_view text) {
     if (text.starts_with('+')) {

@@ -7,9 +7,9 @@ namespace {
 
 using namespace std::chrono;
 
-// What a calendar and a clock on the wall show in UTC.
-struct Parts {
-    explicit Parts(Time time)
+// The UTC date and time of day of an instant.
+struct CivilTime {
+    explicit CivilTime(Time time)
         : day(floor<days>(time)), date(day), clock(floor<nanoseconds>(time - day)) {}
 
     sys_days day;
@@ -17,8 +17,8 @@ struct Parts {
     hh_mm_ss<nanoseconds> clock;
 };
 
-std::string date_and_clock(Time time, const char* form) {
-    const Parts parts(time);
+std::string format_date_time(Time time, const char* form) {
+    const CivilTime parts(time);
     return fmt::format(fmt::runtime(form), static_cast<int>(parts.date.year()),
                        static_cast<unsigned>(parts.date.month()),
                        static_cast<unsigned>(parts.date.day()), parts.clock.hours().count(),
@@ -34,8 +34,8 @@ std::string fraction(Time time) {
     return fmt::format(".{:09}", nanos);
 }
 
-// Reads a text of fixed parts from the left. The first error is kept; what is read after it is
-// void.
+// Parses fixed-format fields from left to right. The first error is kept, and values read after it
+// are meaningless.
 class Reader {
 public:
     explicit Reader(std::string_view text) : rest_(text) {}
@@ -74,12 +74,12 @@ private:
     const char* error_ = nullptr;
 };
 
-struct DateAndClock {
+struct DateTime {
     sys_seconds time;
     bool leap_second;  // second 60, which `time` holds as the second after it
 };
 
-DateAndClock read_date_and_clock(Reader& reader, std::string_view between) {
+DateTime read_date_time(Reader& reader, std::string_view separators) {
     const year year{reader.number(4, 0, 9999)};
     reader.one_of("-");
     const month month(reader.number(2, 1, 12));
@@ -87,7 +87,7 @@ DateAndClock read_date_and_clock(Reader& reader, std::string_view between) {
     const day day(reader.number(2, 1, 31));
     const year_month_day date = year / month / day;
     if (!date.ok()) reader.fail("input is out of range");
-    reader.one_of(between);
+    reader.one_of(separators);
     const hours hour{reader.number(2, 0, 23)};
     reader.one_of(":");
     const minutes minute{reader.number(2, 0, 59)};
@@ -122,16 +122,16 @@ minutes read_offset(Reader& reader) {
     return sign == '-' ? -offset : offset;
 }
 
-// What the reader has read as an instant, if it is one.
-std::optional<Time> instant(Reader& reader, DateAndClock shown, nanoseconds fraction = {}) {
-    if (shown.leap_second && shown.time != floor<days>(shown.time)) {
+// The parsed instant, or nullopt if it is invalid.
+std::optional<Time> instant(Reader& reader, DateTime parsed, nanoseconds fraction = {}) {
+    if (parsed.leap_second && parsed.time != floor<days>(parsed.time)) {
         reader.fail("no possible date and time matching input");
     }
-    if (shown.time <= floor<seconds>(Time::min()) || shown.time >= floor<seconds>(Time::max())) {
+    if (parsed.time <= floor<seconds>(Time::min()) || parsed.time >= floor<seconds>(Time::max())) {
         reader.fail("input is out of range");
     }
     if (reader.error()) return std::nullopt;
-    return Time(shown.time) + fraction;
+    return Time(parsed.time) + fraction;
 }
 
 }  // namespace
@@ -155,7 +155,7 @@ Time from_unix_seconds(std::int64_t count) {
 }
 
 std::string rfc3339(Time time) {
-    return date_and_clock(time, "{:04}-{:02}-{:02}T{:02}:{:02}:{:02}") + fraction(time) + "Z";
+    return format_date_time(time, "{:04}-{:02}-{:02}T{:02}:{:02}:{:02}") + fraction(time) + "Z";
 }
 
 std::string rfc3339_offset(Time time) {
@@ -165,29 +165,29 @@ std::string rfc3339_offset(Time time) {
 }
 
 std::string sql_time(Time time) {
-    return date_and_clock(time, "{:04}-{:02}-{:02} {:02}:{:02}:{:02}");
+    return format_date_time(time, "{:04}-{:02}-{:02} {:02}:{:02}:{:02}");
 }
 
 std::string time_digits(Time time) {
-    return date_and_clock(time, "{:04}{:02}{:02}{:02}{:02}{:02}");
+    return format_date_time(time, "{:04}{:02}{:02}{:02}{:02}{:02}");
 }
 
 std::optional<Time> parse_rfc3339(std::string_view text, std::string* error) {
     Reader reader(text);
-    DateAndClock shown = read_date_and_clock(reader, "Tt ");
+    DateTime parsed = read_date_time(reader, "Tt ");
     const nanoseconds fraction = read_fraction(reader);
-    shown.time -= read_offset(reader);
+    parsed.time -= read_offset(reader);
     reader.end();
-    const std::optional<Time> time = instant(reader, shown, fraction);
+    const std::optional<Time> time = instant(reader, parsed, fraction);
     if (!time && error) *error = reader.error();
     return time;
 }
 
 std::optional<Time> parse_sql_time(std::string_view text) {
     Reader reader(text);
-    const DateAndClock shown = read_date_and_clock(reader, " ");
+    const DateTime parsed = read_date_time(reader, " ");
     reader.end();
-    return instant(reader, shown);
+    return instant(reader, parsed);
 }
 
 }  // namespace qv

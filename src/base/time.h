@@ -8,12 +8,12 @@
 
 namespace qv {
 
-// A UTC instant, to the nanosecond; it reaches from the year 1678 to 2261. Durations are measured
-// with std::chrono::steady_clock.
+// A UTC instant with nanosecond precision, from the year 1678 to 2261. Measure durations with
+// std::chrono::steady_clock instead.
 using Time = std::chrono::system_clock::time_point;
 
 Time now();
-// The moment at which a wait of that length ends; a wait too long for the clock has no end.
+// Now plus `wait`, saturating at the clock's maximum.
 std::chrono::steady_clock::time_point deadline_after(std::chrono::nanoseconds wait);
 
 std::int64_t unix_seconds(Time time);  // whole seconds, rounded down
@@ -28,13 +28,13 @@ std::string sql_time(Time time);
 // "20250131180405".
 std::string time_digits(Time time);
 
-// Reads an RFC 3339 date and time with Z or a numeric offset. On failure the result is nothing and
-// `error`, when given, gets one of the messages that peers know:
+// Parses an RFC 3339 timestamp with Z or a numeric offset. On failure it returns nullopt and sets
+// `error`, if given, to one of the messages that peers expect:
 // - "premature end of input", "input contains invalid characters", "trailing input";
-// - "input is out of range": a month 13, a 30 February, a year that Time does not reach;
-// - "no possible date and time matching input": a second 60 where no leap second can be.
+// - "input is out of range": a month 13, a 30 February, a year outside Time's range;
+// - "no possible date and time matching input": a second 60 that is not a leap second.
 std::optional<Time> parse_rfc3339(std::string_view text, std::string* error = nullptr);
-// Reads the form of sql_time() exactly.
+// Parses exactly the format of sql_time().
 std::optional<Time> parse_sql_time(std::string_view text);
 
 }  // namespace qv

@@ -13,39 +13,40 @@ namespace qv {
 
 namespace {
 
-// Puts a period between its bounds. The upper one keeps a "never" of many digits from overflowing
-// the clock, which would make it "always".
+// Clamps a period. The upper bound keeps a huge value from overflowing the clock into a zero wait.
 template <class Number>
-void bound(std::string_view key, Number& period, Number least, Number most) {
-    const Number used = period >= least ? std::min(period, most) : least;  // not a number: least
+void clamp_period(std::string_view key, Number& period, Number minimum, Number maximum) {
+    const Number used = period >= minimum ? std::min(period, maximum) : minimum;  // also for NaN
     if (used == period) return;
     log::warn("Configured period is out of bounds",
               {{"key", key}, {"configured", period}, {"used", used}});
     period = used;
 }
 
-void bound_periods(QuorvaneConfig& config) {
+void clamp_periods(QuorvaneConfig& config) {
     constexpr std::uint64_t year = 365 * 24 * 3600;
     constexpr std::uint32_t year_of_hours = 365 * 24;
 
-    bound("server.delay", config.server.delay, 0.01, 60.0);
-    bound<std::uint64_t>("update.check_interval", config.update.check_interval, 1, year);
-    bound("map_repo.refresh_interval_hours", config.map_repo.refresh_interval_hours, 0u,
-          year_of_hours);
-    bound("map_repo.scan_interval_hours", config.map_repo.scan_interval_hours, 0u, year_of_hours);
+    clamp_period("server.delay", config.server.delay, 0.01, 60.0);
+    clamp_period<std::uint64_t>("update.check_interval", config.update.check_interval, 1, year);
+    clamp_period("map_repo.refresh_interval_hours", config.map_repo.refresh_interval_hours, 0u,
+                 year_of_hours);
+    clamp_period("map_repo.scan_interval_hours", config.map_repo.scan_interval_hours, 0u,
+                 year_of_hours);
     if (config.client) {
-        bound<std::uint64_t>("client.sync_interval", config.client->sync_interval, 1, year);
-        bound<std::uint64_t>("client.heartbeat_interval", config.client->heartbeat_interval, 1,
-                             year);
+        clamp_period<std::uint64_t>("client.sync_interval", config.client->sync_interval, 1, year);
+        clamp_period<std::uint64_t>("client.heartbeat_interval", config.client->heartbeat_interval,
+                                    1, year);
     }
     if (config.hub) {
-        bound<std::uint64_t>("hub.heartbeat_interval", config.hub->heartbeat_interval, 5, year);
-        bound<std::uint64_t>("hub.host_refresh_interval", config.hub->host_refresh_interval, 60,
-                             year);
+        clamp_period<std::uint64_t>("hub.heartbeat_interval", config.hub->heartbeat_interval, 5,
+                                    year);
+        clamp_period<std::uint64_t>("hub.host_refresh_interval", config.hub->host_refresh_interval,
+                                    60, year);
     }
 }
 
-// An empty key or password would open the door to everybody, so it is none at all.
+// An empty key or password would admit anyone, so it is treated as absent.
 void drop_empty_secrets(QuorvaneConfig& config) {
     const auto drop = [](std::optional<std::string>& secret) {
         if (secret && secret->empty()) secret.reset();
@@ -55,7 +56,8 @@ void drop_empty_secrets(QuorvaneConfig& config) {
     if (config.master) drop(config.master->quick_connect_token);
 }
 
-// What a bot and a hub both need to find their master. `name` is the key of the process's own name.
+// Checks the settings that a bot or hub needs to reach its master. `name` is the key of its own
+// name.
 template <class Section>
 void require_way_to_master(const std::optional<Section>& section, std::string_view mode,
                            std::string_view table, std::string_view name_key,
@@ -93,7 +95,7 @@ QuorvaneConfig QuorvaneConfig::from_text(std::string_view text) {
         throw Error("Invalid [update] channel '{}' — expected one of: {}", channel,
                     fmt::join(update_channels, ", "));
     }
-    bound_periods(config);
+    clamp_periods(config);
     drop_empty_secrets(config);
     return config;
 }

@@ -13,12 +13,11 @@
 #include "record/table.h"
 #include "record/value.h"
 
-// The TOML file that drives every process: one record for each of its tables, with the keys as
-// field names. What has a default may be missing from the file; an unknown key is no error.
+// The TOML configuration file: one record per table, with the keys as field names. Keys with
+// defaults are optional, and unknown keys are ignored.
 namespace qv {
 
-// [quorvane]: the bot itself. Only `database` drives behaviour; the log takes its filter from the
-// environment.
+// [quorvane]: the bot itself. Only `database` has an effect; the log filter comes from QV_LOG.
 struct QuorvaneSection {
     std::string bot_name;
     std::string bot_prefix = "^2QVX:^3";
@@ -34,14 +33,14 @@ struct QuorvaneSection {
               QV_FIELD(log_level).defaulted());
 };
 
-// [server]: the game server that the bot looks after.
+// [server]: the game server that the bot administers.
 struct ServerSection {
     std::string public_ip;
     std::uint16_t port = 0;
     std::optional<std::string> rcon_ip;      // else public_ip
     std::optional<std::uint16_t> rcon_port;  // else port
     std::string rcon_password;
-    std::optional<std::string> game_log;  // without it the bot lives on RCON polling alone
+    std::optional<std::string> game_log;  // without it the bot relies on RCON polling
     std::optional<std::string> server_cfg_path;
     double delay = 0.33;  // seconds between two reads of the game log
 
@@ -72,7 +71,7 @@ struct WebSection {
               QV_FIELD(admin_password).defaulted().secret());
 };
 
-// [update]: the executable updates itself.
+// [update]: self-update.
 struct UpdateSection {
     bool enabled = true;
     std::string url = "https://updates.quorvane.invalid/api/updates";
@@ -91,7 +90,7 @@ struct UpdateSection {
 inline constexpr auto update_channels =
     std::to_array<std::string_view>({"production", "beta", "alpha", "dev"});
 
-// [master]: the head of a fleet.
+// [master]: the master of a fleet.
 struct MasterSection {
     std::string bind_address = "0.0.0.0";
     std::uint16_t port = 9443;
@@ -135,7 +134,7 @@ struct ClientSection {
               QV_FIELD(heartbeat_interval).defaulted());
 };
 
-// [hub]: looks after the bots and game servers of one machine.
+// [hub]: manages the bots and game servers of one machine.
 struct HubSection {
     std::string master_url;
     std::string hub_name;
@@ -163,7 +162,7 @@ struct HubSection {
               QV_FIELD(host_refresh_interval).defaulted());
 };
 
-// [map_repo]: where maps can be had, and what is installed.
+// [map_repo]: map repositories and the scan of installed maps.
 struct MapRepoSection {
     bool enabled = true;
     std::vector<std::string> sources = {"https://maps.quorvane.invalid/q3ut4/",
@@ -240,9 +239,9 @@ struct QuorvaneConfig {
     AiBugSection aibug;
     std::vector<PluginConfig> plugins;
 
-    // Reads the file, or its text. Throws Error with the reason alone, without the path and without
-    // quoting the file, which holds passwords. Periods that would make a loop spin are moved into
-    // their bounds, with a warning in the log; empty secrets count as absent.
+    // Loads the file or its text. Throws Error with only the reason: it never quotes the file,
+    // which contains passwords. Periods out of bounds are clamped with a warning; empty secrets
+    // count as absent.
     static QuorvaneConfig from_file(const std::filesystem::path& path);
     static QuorvaneConfig from_text(std::string_view text);
 
@@ -266,15 +265,14 @@ struct QuorvaneConfig {
               QV_FIELD(plugins).defaulted());
 };
 
-// The one way to change the configuration file. `change` gets the file's tables as one object and
-// alters what it wants; a key set to null is removed:
+// The only way to change the configuration file. `change` edits the whole document as one object; a
+// key set to null is removed:
 //
 //     rewrite_config(path, [&](Json& file) { file["update"]["channel"] = "dev"; });
 //
-// What it leaves alone keeps its TOML type; comments and layout are lost. Writers wait for each
-// other, those of other processes included, so no change is lost. The new text must load, else the
-// file stays as it is and Error is thrown, as after any other failure. Returns whether the file
-// changed; without a change it is not written.
+// Untouched values keep their TOML type; comments and layout are lost. Writers are serialized,
+// across processes too. If the result would not load, or on any other failure, the file is
+// unchanged and Error is thrown. Returns whether the file changed; it is written only then.
 bool rewrite_config(const std::filesystem::path& path, const std::function<void(Json&)>& change);
 
 }  // namespace qv

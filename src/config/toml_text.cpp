@@ -16,17 +16,18 @@ namespace qv {
 
 namespace {
 
-constexpr std::size_t longest_list_line = 100;
+constexpr std::size_t list_line_limit = 100;
 
-Json generic(const toml::node& node) {
+Json to_json_value(const toml::node& node) {
     Json value;
     node.visit([&](const auto& typed) {
         if constexpr (toml::is_table<decltype(typed)>) {
             value = Json::object();
-            for (const auto& [key, member] : typed) value[std::string(key.str())] = generic(member);
+            for (const auto& [key, member] : typed)
+                value[std::string(key.str())] = to_json_value(member);
         } else if constexpr (toml::is_array<decltype(typed)>) {
             value = Json::array();
-            for (const toml::node& element : typed) value.push_back(generic(element));
+            for (const toml::node& element : typed) value.push_back(to_json_value(element));
         } else if constexpr (toml::is_chronological<decltype(typed)>) {
             std::ostringstream text;
             text << typed.get();
@@ -82,7 +83,7 @@ std::string list_text(const Json& list) {
         length += parts.back().size() + 2;
     }
     if (parts.empty()) return "[]";
-    if (length <= longest_list_line) return "[" + join(parts, ", ") + "]";
+    if (length <= list_line_limit) return "[" + join(parts, ", ") + "]";
     return "[\n    " + join(parts, ",\n    ") + ",\n]";
 }
 
@@ -124,7 +125,7 @@ bool is_list_of_tables(const Json& value) {
            std::all_of(value.begin(), value.end(), [](const Json& e) { return e.is_object(); });
 }
 
-// Plain values come first: what follows a header belongs to the table that it opens.
+// Scalars come first, because everything after a table header belongs to that table.
 void write_table(std::string& out, const std::string& path, const Json& table) {
     for (const auto& [key, value] : table.items()) {
         if (value.is_null() || value.is_object() || is_list_of_tables(value)) continue;
@@ -149,7 +150,7 @@ void write_table(std::string& out, const std::string& path, const Json& table) {
 }  // namespace
 
 Json parse_toml_document(std::string_view text) {
-    return generic(record::parse_toml(text));
+    return to_json_value(record::parse_toml(text));
 }
 
 std::string toml_text(const Json& document) {

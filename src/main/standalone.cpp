@@ -18,7 +18,7 @@ RconClient connect_rcon(const ServerSection& server) {
     return RconClient(address, server.rcon_password);
 }
 
-// Returns whether the bot is to start anew.
+// Returns whether the bot should restart.
 bool run_bot(const QuorvaneConfig& config, const std::string& config_path) {
     const RconClient rcon = connect_rcon(config.server);
     const auto storage = create_storage(config.quorvane.database);

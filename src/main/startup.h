@@ -4,7 +4,7 @@
 
 #include "config/config.h"
 
-// From the arguments of the process to a configuration that its run mode can use.
+// Command-line parsing and configuration loading.
 namespace qv {
 
 struct CommandLine {
@@ -13,12 +13,12 @@ struct CommandLine {
     bool build_hash = false;
 };
 
-// Ends the process when help was asked for (status 0) and when the arguments do not read (status 2,
-// with the reason and the usage on standard error).
+// Exits with status 0 after printing help, and with status 2 and the usage on standard error for
+// invalid arguments.
 CommandLine read_command_line(int argc, char** argv);
 
-// Loads the file and checks it for the run mode. A error ends the process with status 1, told both
-// in the log and on standard error, which no log filter hides.
+// Loads the file and validates it for the run mode. On error it exits with status 1, reporting to
+// both the log and standard error, which no log filter hides.
 QuorvaneConfig load_config(const CommandLine& given);
 
 }  // namespace qv

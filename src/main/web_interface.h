@@ -6,9 +6,8 @@
 
 namespace qv {
 
-// Serves the web interface, if the configuration wants one, from a thread of its own until that
-// thread is stopped. When it fails, for example because its port is taken, the log says so and
-// everything else runs on.
+// Serves the web interface on its own thread, if it is enabled. A failure, such as a port in use,
+// is logged and does not stop the process.
 std::jthread start_web_interface(const web::Services& services);
 
 }  // namespace qv

@@ -27,7 +27,7 @@ struct AdminUser {
               QV_FIELD(updated_at));
 };
 
-// What a web account did.
+// An action of a web account.
 struct AuditEntry {
     std::int64_t id = 0;
     std::optional<std::int64_t> admin_user_id;

@@ -18,15 +18,15 @@ constexpr auto words(Team) {
     return std::to_array<std::string_view>({"Unknown", "Free", "Spectator", "Red", "Blue"});
 }
 
-// A side as the game writes it: a number or a word.
+// Parses a team as the game writes it: a number or a word.
 Team team_from_game(std::string_view text);
 
-// The number of a slot; nothing when the text names none: one to three digits.
+// Parses a slot number of one to three digits.
 std::optional<std::int64_t> slot_number(std::string_view cid);
-// The text as an IPv4 or IPv6 address in its usual form; nothing when it is none.
+// Normalizes an IPv4 or IPv6 address; nullopt if the text is not one.
 std::optional<std::string> ip_address(std::string_view text);
 
-// One player: the stored profile and, while he is on the server, his live state.
+// A player: the stored profile and, while connected, the live state.
 struct Client {
     Client() = default;
     Client(std::string player_guid, std::string player_name);
@@ -49,7 +49,7 @@ struct Client {
 
     // The live state.
     std::optional<std::string> cid;  // slot
-    std::uint64_t serial = 0;        // of his stay; a new map does not end it
+    std::uint64_t serial = 0;        // identifies the connection; survives map changes
     bool connected = true;
     std::uint64_t log_position = 0;  // of the game log when he was identified; see SlotTracker
     bool banned = false;             // he is about to be removed, and his commands are ignored
@@ -65,14 +65,14 @@ struct Client {
     std::optional<std::string> armband;
     std::map<std::string, std::map<std::string, Json, std::less<>>, std::less<>> vars;
 
-    // What he may do: his own rights or those granted by the fleet, whichever are higher.
+    // The effective level: the higher of the player's own and the one granted by the fleet.
     std::uint32_t level() const;
-    // What others are shown.
+    // The level shown to other players.
     std::uint32_t shown_level() const;
     // The live name, else the stored one.
     const std::string& display_name() const;
 
-    // A variable that a plugin keeps on the player while he is connected.
+    // A plugin's per-player variable, kept while the player is connected.
     const Json* get_var(std::string_view plugin, std::string_view variable) const;
     void set_var(std::string_view plugin, std::string_view variable, Json value);
 };

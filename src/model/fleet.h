@@ -139,7 +139,7 @@ struct HubMetricSample {
               QV_FIELD(uptime_s));
 };
 
-// Something that a bot could not send to its master yet.
+// An item that a bot has not yet sent to its master.
 struct SyncQueueEntry {
     std::int64_t id = 0;
     std::string entity_type;

@@ -9,7 +9,7 @@
 
 namespace qv {
 
-// An admin level under a name.
+// A named admin level.
 struct Group {
     std::uint64_t id = 0;
     std::string name;
@@ -27,8 +27,7 @@ struct Group {
               QV_FIELD(time_edit));
 };
 
-// The group that a player of that level belongs to: the highest that he reaches, and the last of
-// several at one level. Null when he reaches none. Points into the list.
+// The highest group at or below that level (the last one in a tie), or null. Points into `groups`.
 const Group* group_of_level(const std::vector<Group>& groups, std::uint32_t level);
 
 }  // namespace qv

@@ -4,8 +4,8 @@
 
 namespace qv {
 
-// A player's admin level is the highest set bit of his group bits. Bits 0 to 60 stand for their own
-// number, bit 61 for level 80, bits 62 and 63 for level 100.
+// A player's admin level is given by the highest set group bit: bits 0 to 60 map to their own
+// number, bit 61 to level 80, and bits 62 and 63 to level 100.
 std::uint32_t level_of_bits(std::uint64_t group_bits);
 // The group bits of a level: a level without a bit of its own takes the next lower one, and level 0
 // has none.

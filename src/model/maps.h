@@ -10,8 +10,8 @@
 
 namespace qv {
 
-// Whether the text can name a map: ASCII letters, digits, "_" and "-", at least one. Nothing else
-// may go into a command to the game server.
+// Whether the text is a non-empty string of ASCII letters, digits, "_" and "-". Only such names may
+// be used in a game server command.
 bool is_map_name(std::string_view text);
 
 // The server settings that are applied when a map starts. An absent number leaves its setting as it
@@ -37,7 +37,7 @@ struct MapConfig {
     std::string startmessage;
     std::int32_t skiprandom = 0;
     std::int32_t bot = 0;
-    std::string custom_commands;      // one a line
+    std::string custom_commands;      // one per line
     std::string supported_gametypes;  // "0,3,4"; empty means all
     std::optional<std::string> default_gametype;
     std::optional<std::int32_t> g_suddendeath;
@@ -167,7 +167,7 @@ struct ServerMap {
               QV_FIELD(pending_restart));
 };
 
-// How the latest scan of a server's maps went.
+// The outcome of the latest scan of a server's maps.
 struct ServerMapScanStatus {
     std::optional<Time> last_scan_at;
     bool last_scan_ok = false;

@@ -10,7 +10,7 @@
 
 namespace qv {
 
-// Players whose rights hold on several servers.
+// Players whose rights apply on several servers.
 struct PlayerGroup {
     std::int64_t id = 0;
     std::string name;
@@ -75,7 +75,7 @@ struct KnownUser {
     std::string source;  // "Local" or "Seen"
     std::optional<std::int64_t> player_group_id;
     bool banned = false;
-    std::vector<std::string> evasion;  // what he shares with a banned player: guid, ip, auth, alias
+    std::vector<std::string> evasion;  // shared with a banned player: guid, ip, auth, alias
 
     QV_RECORD(KnownUser,
               QV_FIELD(client_id),

@@ -6,7 +6,7 @@
 
 namespace qv::record {
 
-std::string Found::described() const {
+std::string Token::description() const {
     switch (kind) {
         case Kind::Null:
             return "null";
@@ -19,9 +19,9 @@ std::string Found::described() const {
         case Kind::Float:
             return fmt::format("floating point `{}`", plain_float_text(real));
         case Kind::Text: {
-            std::string description = "string ";
-            append_quoted(description, text);
-            return description;
+            std::string quoted = "string ";
+            append_quoted(quoted, text);
+            return quoted;
         }
         case Kind::List:
             return "sequence";
@@ -31,7 +31,7 @@ std::string Found::described() const {
     return {};
 }
 
-std::string path_text(const Step* last) {
+std::string path_text(const PathSegment* last) {
     if (!last) return {};
     std::string path = path_text(last->before);
     if (last->is_element) return path + fmt::format("[{}]", last->index);
@@ -39,7 +39,7 @@ std::string path_text(const Step* last) {
     return path.append(last->key);
 }
 
-Held hold(const Json& value) {
+BufferedValue buffer_value(const Json& value) {
     switch (value.type()) {
         case Json::value_t::boolean:
             return {value.get<bool>()};
@@ -55,13 +55,14 @@ Held hold(const Json& value) {
         case Json::value_t::string:
             return {value.get_ref<const std::string&>()};
         case Json::value_t::array: {
-            Held::List list;
-            for (const Json& element : value) list.push_back(hold(element));
+            BufferedValue::List list;
+            for (const Json& element : value) list.push_back(buffer_value(element));
             return {std::move(list)};
         }
         case Json::value_t::object: {
-            Held::Members members;
-            for (const auto& [key, member] : value.items()) members.emplace_back(key, hold(member));
+            BufferedValue::Members members;
+            for (const auto& [key, member] : value.items())
+                members.emplace_back(key, buffer_value(member));
             return {std::move(members)};
         }
         default:
@@ -69,32 +70,32 @@ Held hold(const Json& value) {
     }
 }
 
-Json generic(const Held& value) {
-    const Found found = HeldInput(value).next();
+Json to_json_value(const BufferedValue& value) {
+    const Token found = BufferedInput(value).next();
     switch (found.kind) {
-        case Found::Kind::Null:
+        case Token::Kind::Null:
             return nullptr;
-        case Found::Kind::Boolean:
+        case Token::Kind::Boolean:
             return found.boolean;
-        case Found::Kind::Integer:
+        case Token::Kind::Integer:
             return found.integer;
-        case Found::Kind::Negative:
+        case Token::Kind::Negative:
             return found.negative;
-        case Found::Kind::Float:
+        case Token::Kind::Float:
             return found.real;
-        case Found::Kind::Text:
+        case Token::Kind::Text:
             return found.text;
-        case Found::Kind::List: {
+        case Token::Kind::List: {
             Json::array_t list;
-            for (const Held& element : std::get<Held::List>(value.value)) {
-                list.push_back(generic(element));
+            for (const BufferedValue& element : std::get<BufferedValue::List>(value.value)) {
+                list.push_back(to_json_value(element));
             }
             return list;
         }
-        case Found::Kind::Object: {
+        case Token::Kind::Object: {
             Json::object_t object;
-            for (const auto& [key, member] : std::get<Held::Members>(value.value)) {
-                object[key] = generic(member);
+            for (const auto& [key, member] : std::get<BufferedValue::Members>(value.value)) {
+                object[key] = to_json_value(member);
             }
             return object;
         }
@@ -102,8 +103,8 @@ Json generic(const Held& value) {
     return nullptr;
 }
 
-Found HeldInput::next() const {
-    using Kind = Found::Kind;
+Token BufferedInput::next() const {
+    using Kind = Token::Kind;
     switch (at_->value.index()) {
         case 0:
             return {Kind::Null};
@@ -124,41 +125,41 @@ Found HeldInput::next() const {
     }
 }
 
-bool HeldInput::next_element() {
-    auto& [whole, next] = open_.back();
-    const auto& list = std::get<Held::List>(whole->value);
+bool BufferedInput::next_element() {
+    auto& [container, next] = open_.back();
+    const auto& list = std::get<BufferedValue::List>(container->value);
     if (next == list.size()) return leave();
     at_ = &list[next++];
     return true;
 }
 
-bool HeldInput::next_key(std::string_view& key) {
-    auto& [whole, next] = open_.back();
-    const auto& members = std::get<Held::Members>(whole->value);
+bool BufferedInput::next_key(std::string_view& key) {
+    auto& [container, next] = open_.back();
+    const auto& members = std::get<BufferedValue::Members>(container->value);
     if (next == members.size()) return leave();
     key = members[next].first;
     at_ = &members[next++].second;
     return true;
 }
 
-void HeldInput::end_list() {
-    const auto [whole, next] = open_.back();
+void BufferedInput::end_list() {
+    const auto [container, next] = open_.back();
     leave();
-    const std::size_t size = std::get<Held::List>(whole->value).size();
+    const std::size_t size = std::get<BufferedValue::List>(container->value).size();
     if (size == next) return;
-    unfit(fmt::format("invalid length {}, expected {} element{} in sequence", size, next,
-                      next == 1 ? "" : "s"));
+    fail_mismatch(fmt::format("invalid length {}, expected {} element{} in sequence", size, next,
+                              next == 1 ? "" : "s"));
 }
 
-bool HeldInput::leave() {
-    at_ = open_.back().whole;
+bool BufferedInput::leave() {
+    at_ = open_.back().container;
     open_.pop_back();
     return false;
 }
 
-void HeldInput::unfit(std::string reason) const {
-    throw ReadError(ReadError::Kind::Data, tells_path ? path_text(trail) : "", std::move(reason),
-                    at_->line, at_->column);
+void BufferedInput::fail_mismatch(std::string reason) const {
+    throw ReadError(ReadError::Kind::Data, reports_path ? path_text(current_path) : "",
+                    std::move(reason), at_->line, at_->column);
 }
 
 }  // namespace qv::record

@@ -13,8 +13,8 @@
 
 namespace qv::record {
 
-// What stands at one place of an input. Of a list or an object it tells only that there is one.
-struct Found {
+// One token of an input. For a list or an object it carries only the kind.
+struct Token {
     enum class Kind : std::uint8_t { Null, Boolean, Integer, Negative, Float, Text, List, Object };
 
     Kind kind = Kind::Null;
@@ -22,52 +22,52 @@ struct Found {
     std::uint64_t integer = 0;  // not below 0
     std::int64_t negative = 0;  // below 0
     double real = 0;
-    std::string_view text = {};  // valid until the input goes on
+    std::string_view text = {};  // valid until the next read
 
-    std::string described() const;  // as messages name it: "integer `5`", "map"
+    std::string description() const;  // for error messages: "integer `5`", "map"
 };
 
-// The way from the whole value to the part that is being read, as a chain on the reader's stack.
-struct Step {
-    const Step* before;
+// One segment of the path to the value being read; segments form a linked list on the stack.
+struct PathSegment {
+    const PathSegment* before;
     std::string_view key;   // of a member
     std::size_t index = 0;  // of a list element, when there is no key
     bool is_element = false;
     bool is_secret = false;
 };
-std::string path_text(const Step* last);  // "players[2].guid"
+std::string path_text(const PathSegment* last);  // "players[2].guid"
 
-// A value kept whole until it is known what it should be. Unlike a generic value it keeps repeated
-// keys and the order of members, so that a record reads from it as it reads from text.
-struct Held {
-    using List = std::vector<Held>;
-    using Members = std::vector<std::pair<std::string, Held>>;
+// A value buffered until its target type is known. Unlike Json it keeps duplicate keys and member
+// order, so a record reads from it exactly as from text.
+struct BufferedValue {
+    using List = std::vector<BufferedValue>;
+    using Members = std::vector<std::pair<std::string, BufferedValue>>;
 
     std::variant<std::nullptr_t, bool, std::uint64_t, std::int64_t, double, std::string, List,
                  Members>
         value = nullptr;
-    std::size_t line = 0;  // where it stands in a file, if anywhere
+    std::size_t line = 0;  // position in the source file, if any
     std::size_t column = 0;
 };
 
-Held hold(const Json& value);
-Json generic(const Held& value);
+BufferedValue buffer_value(const Json& value);
+Json to_json_value(const BufferedValue& value);
 
-// Reads a held value for the Reader.
-class HeldInput {
+// Reader input from a buffered value.
+class BufferedInput {
 public:
     static constexpr bool is_text = false;
 
-    explicit HeldInput(const Held& value) : at_(&value) {}
+    explicit BufferedInput(const BufferedValue& value) : at_(&value) {}
 
-    const Step* trail = nullptr;
-    bool tells_path = false;
+    const PathSegment* current_path = nullptr;
+    bool reports_path = false;
     bool hides_secrets = false;
 
-    Found::Kind peek() const { return next().kind; }
-    Found next() const;
-    bool take_null() const { return peek() == Found::Kind::Null; }
-    const Held& hold() const { return *at_; }
+    Token::Kind peek() const { return next().kind; }
+    Token next() const;
+    bool take_null() const { return peek() == Token::Kind::Null; }
+    const BufferedValue& buffer_value() const { return *at_; }
 
     void enter() { open_.push_back({at_, 0}); }
     bool next_element();
@@ -77,19 +77,21 @@ public:
     void end_list();
     void next_only_key(std::string_view& key) { next_key(key); }
     void end_object() { leave(); }
-    const Held::Members& members() const { return std::get<Held::Members>(at_->value); }
+    const BufferedValue::Members& members() const {
+        return std::get<BufferedValue::Members>(at_->value);
+    }
 
-    [[noreturn]] void unfit(std::string reason) const;
+    [[noreturn]] void fail_mismatch(std::string reason) const;
 
 private:
     struct Open {
-        const Held* whole;
+        const BufferedValue* container;
         std::size_t next;
     };
 
     bool leave();
 
-    const Held* at_;
+    const BufferedValue* at_;
     std::vector<Open> open_;
 };
 

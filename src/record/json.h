@@ -7,15 +7,15 @@
 #include "record/shape.h"
 #include "record/value.h"
 
-// Records as JSON. T is a record, a tagged union, a word enumeration, a plain value, or an optional
-// or a list of these.
+// JSON serialization. T is a record, a tagged union, a word enumeration, a scalar, or an optional
+// or vector of these.
 namespace qv::record {
 
 namespace detail {
 void write_text(std::string& out, const Shape& shape, const void* value);
 std::string write_indented(const Shape& shape, const void* value);
 Json make_value(const Shape& shape, const void* value);
-void read_whole_text(std::string_view text, const Shape& shape, void* target);
+void read_document(std::string_view text, const Shape& shape, void* target);
 void read_body(std::string_view text, const Shape& shape, void* target);
 void read_value(const Json& value, const Shape& shape, void* target);
 }  // namespace detail
@@ -28,33 +28,33 @@ std::string to_json(const T& value) {
     return out;
 }
 
-// For a value put together in the call: to_json({{"id", 7}}).
+// For a braced value: to_json({{"id", 7}}).
 inline std::string to_json(const Json& value) {
     return to_json<Json>(value);
 }
 
-// On several lines, indented by two blanks, for files that people read.
+// Pretty-printed with two spaces.
 template <class T>
 std::string to_indented_json(const T& value) {
     return detail::write_indented(shape_of<T>(), &value);
 }
 
-// As a generic value, whose objects have their keys in ascending order.
+// As a Json value, whose object keys are sorted.
 template <class T>
 Json to_value(const T& value) {
     return detail::make_value(shape_of<T>(), &value);
 }
 
-// Reads a text that holds this one value and at most white space around it. Throws ReadError.
+// Parses a text that contains exactly one value. Throws ReadError.
 template <class T>
 T from_json(std::string_view text) {
     T value{};
-    detail::read_whole_text(text, shape_of<T>(), &value);
+    detail::read_document(text, shape_of<T>(), &value);
     return value;
 }
 
-// Reads the body of a web request: what follows the value is ignored, and the message of the
-// ReadError begins with the path of the faulty key.
+// Parses a request body. Input after the value is ignored, and a ReadError's message starts with
+// the path of the offending key.
 template <class T>
 T from_body(std::string_view text) {
     T value{};

@@ -15,7 +15,7 @@ namespace {
 template <class F>
 std::string shortest(F number) {
     if (!std::isfinite(number)) return {};
-    // Up to where every whole number has its own value, an exponent would only be harder to read.
+    // Within the range of exact integers, an exponent would only be harder to read.
     constexpr F largest_plain = 2 / std::numeric_limits<F>::epsilon();
     const F size = std::fabs(number);
     const bool is_plain = size == 0 || (size >= F(1e-5) && size <= largest_plain);
@@ -89,7 +89,7 @@ std::string plain_float_text(double number) {
     const auto end = std::to_chars(buffer.begin(), buffer.end(), std::fabs(number),
                                    std::chars_format::scientific)
                          .ptr;
-    // d.ddde±xx: the digits, and how many of them stand before the decimal point.
+    // Split d.ddde±xx into its digits and the position of the decimal point.
     const std::string_view text(buffer.begin(), end);
     const std::size_t e = text.find('e');
     int before_point = 0;

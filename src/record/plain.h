@@ -9,7 +9,7 @@
 
 #include "record/shape.h"
 
-// Plain values behind a pointer, for the readers and writers.
+// Type-erased access to scalars, for the readers and writers.
 namespace qv::record {
 
 template <class N>
@@ -67,34 +67,34 @@ inline void* part(void* record, const Member& member) {
     return static_cast<char*>(record) + member.offset;
 }
 
-// The highest number that fits; the lowest of a signed one lies one further below 0.
-inline std::uint64_t highest_of(const Shape& shape) {
+// The maximum of an integer shape. The minimum of a signed one is its negation minus 1.
+inline std::uint64_t max_value_of(const Shape& shape) {
     const bool is_signed = shape.form == Shape::Form::Signed;
     return std::numeric_limits<std::uint64_t>::max() >> (64 - 8 * shape.size + (is_signed ? 1 : 0));
 }
 
-// Whether a record without the key is refused.
+// Whether the key must be present.
 inline bool is_required(const Member& member) {
     return !member.has_default && member.shape->form != Shape::Form::Optional;
 }
 
 // Whether a writer leaves the field out of this record.
-inline bool is_left_out(const Member& member, const void* value) {
+inline bool is_omitted(const Member& member, const void* value) {
     return !member.is_written ||
            (member.omits_absent && member.shape->count && member.shape->count(value) == 0);
 }
 
-// The text itself or, when it is no UTF-8, `repaired`, which then holds it with U+FFFD for the
-// bytes that are none. Players choose their names freely, and no reader takes broken text.
+// Returns `text` if it is valid UTF-8, otherwise a repaired copy stored in `repaired`. Player names
+// can contain any bytes, and JSON parsers reject invalid UTF-8.
 std::string_view as_utf8(std::string_view text, std::string& repaired);
 
-// The text as a JSON string, which messages and log texts show too.
+// Appends the text as a JSON string literal.
 void append_quoted(std::string& out, std::string_view text);
 
 // The shortest text that reads back as the same number of that size, always with a fraction or an
 // exponent; empty when the number is not finite.
 std::string float_text(const void* place, std::size_t size);
-// The same as people write it, without an exponent.
+// The same without an exponent.
 std::string plain_float_text(double number);
 
 }  // namespace qv::record

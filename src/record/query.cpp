@@ -9,44 +9,44 @@
 namespace qv::record::detail {
 namespace {
 
-[[noreturn]] void refuse(std::string reason) {
+[[noreturn]] void fail_parse(std::string reason) {
     throw ReadError(ReadError::Kind::Data, "", std::move(reason));
 }
 
-// Forms write "+" for a blank.
+// Form encoding uses "+" for a space.
 std::string decoded(std::string_view text) {
     return repair_utf8(percent_decode(replace_all(text, "+", " ")));
 }
 
 void read_integer(const Shape& shape, std::string_view text, void* target) {
-    if (text.empty()) refuse("cannot parse integer from empty string");
+    if (text.empty()) fail_parse("cannot parse integer from empty string");
     const bool is_signed = shape.form == Shape::Form::Signed;
     const bool is_negative = is_signed && text[0] == '-';
     const std::string_view digits = text.substr(is_negative || text[0] == '+' ? 1 : 0);
     if (digits.empty() ||
         !std::ranges::all_of(digits, [](char c) { return c >= '0' && c <= '9'; })) {
-        refuse("invalid digit found in string");
+        fail_parse("invalid digit found in string");
     }
     const auto number = parse_number<std::uint64_t>(digits);
-    const std::uint64_t highest = highest_of(shape) + (is_negative ? 1 : 0);
+    const std::uint64_t highest = max_value_of(shape) + (is_negative ? 1 : 0);
     if (!number || *number > highest) {
-        refuse(is_negative ? "number too small to fit in target type"
-                           : "number too large to fit in target type");
+        fail_parse(is_negative ? "number too small to fit in target type"
+                               : "number too large to fit in target type");
     }
     store(target, shape.size, is_negative ? 0 - *number : *number);
 }
 
-void read_plain(const Shape& shape, const std::string& text, void* target) {
+void read_scalar(const Shape& shape, const std::string& text, void* target) {
     using Form = Shape::Form;
     switch (shape.form) {
         case Form::Optional:
-            return read_plain(*shape.element, text, shape.add(target));
+            return read_scalar(*shape.element, text, shape.add(target));
         case Form::Signed:
         case Form::Unsigned:
             return read_integer(shape, text, target);
         case Form::Boolean:
             if (text != "true" && text != "false") {
-                refuse("provided string was not `true` or `false`");
+                fail_parse("provided string was not `true` or `false`");
             }
             *static_cast<bool*>(target) = text == "true";
             return;
@@ -56,8 +56,8 @@ void read_plain(const Shape& shape, const std::string& text, void* target) {
         case Form::Word: {
             const auto found = std::ranges::find(shape.words, text);
             if (found == shape.words.end()) {
-                refuse(fmt::format("unknown variant `{}`, expected {}", text,
-                                   choice_text(shape.words)));
+                fail_parse(fmt::format("unknown variant `{}`, expected {}", text,
+                                       choice_text(shape.words)));
             }
             store(target, shape.size, static_cast<std::uint64_t>(found - shape.words.begin()));
             return;
@@ -78,14 +78,15 @@ void read_query(std::string_view text, const Shape& shape, void* target) {
         const auto member = std::ranges::find(shape.members, key, &Member::key);
         if (member == shape.members.end()) continue;
         const auto index = static_cast<std::size_t>(member - shape.members.begin());
-        if (seen[index]) refuse(fmt::format("duplicate field `{}`", key));
+        if (seen[index]) fail_parse(fmt::format("duplicate field `{}`", key));
         seen[index] = true;
-        read_plain(*member->shape, decoded(pair.substr(std::min(equals + 1, pair.size()))),
-                   part(target, *member));
+        read_scalar(*member->shape, decoded(pair.substr(std::min(equals + 1, pair.size()))),
+                    part(target, *member));
     }
     for (std::size_t i = 0; i < seen.size(); ++i) {
         const Member& member = shape.members[i];
-        if (!seen[i] && is_required(member)) refuse(fmt::format("missing field `{}`", member.key));
+        if (!seen[i] && is_required(member))
+            fail_parse(fmt::format("missing field `{}`", member.key));
     }
 }
 

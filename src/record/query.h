@@ -11,9 +11,8 @@ namespace detail {
 void read_query(std::string_view text, const Shape& shape, void* target);
 }
 
-// Reads the query string of a web request, without its question mark, into a record of plain
-// values: "limit=50&q=ut4%20casa". A key with an empty value is not a missing key. Throws
-// ReadError.
+// Parses a query string without its "?", such as "limit=50&q=ut4%20casa", into a record of scalars.
+// A key with an empty value counts as present. Throws ReadError.
 template <class T>
 T from_query(std::string_view text) {
     T value{};

@@ -9,16 +9,16 @@
 
 namespace qv::record {
 
-// A text or a value that does not read as the record that was asked for. what() is the whole
-// message: "players[2].guid: missing field `guid` at line 1 column 60".
+// Input that cannot be deserialized into the requested type. what() is the full message:
+// "players[2].guid: missing field `guid` at line 1 column 60".
 class ReadError : public Error {
 public:
     enum class Kind {
-        Syntax,  // it is no well-formed text at all; an HTTP request gets status 400
-        Data,    // it is well-formed, but not this record; status 422
+        Syntax,  // malformed; an HTTP request gets status 400
+        Data,    // well-formed, but of the wrong shape; status 422
     };
 
-    // Line 0 means that there is no position to tell, as for a value that was never a text.
+    // Line 0 means that there is no position, as for a value that was not parsed from text.
     ReadError(Kind kind, const std::string& path, std::string reason, std::size_t line = 0,
               std::size_t column = 0);
 
@@ -34,7 +34,7 @@ private:
     std::size_t column_;
 };
 
-// How messages name the words that are accepted: "`a`", "`a` or `b`", "one of `a`, `b`, `c`".
+// Lists accepted words for an error message: "`a`", "`a` or `b`", "one of `a`, `b`, `c`".
 std::string choice_text(std::span<const std::string_view> words);
 
 }  // namespace qv::record

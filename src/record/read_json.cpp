@@ -4,7 +4,7 @@
 
 namespace qv::record::detail {
 
-void read_whole_text(std::string_view text, const Shape& shape, void* target) {
+void read_document(std::string_view text, const Shape& shape, void* target) {
     TextInput input(text);
     Reader(input).read(shape, target);
     input.end_text();
@@ -12,13 +12,13 @@ void read_whole_text(std::string_view text, const Shape& shape, void* target) {
 
 void read_body(std::string_view text, const Shape& shape, void* target) {
     TextInput input(text);
-    input.tells_path = true;
+    input.reports_path = true;
     Reader(input).read(shape, target);
 }
 
 void read_value(const Json& value, const Shape& shape, void* target) {
-    const Held held = hold(value);
-    HeldInput input(held);
+    const BufferedValue buffered = buffer_value(value);
+    BufferedInput input(buffered);
     Reader(input).read(shape, target);
 }
 

@@ -13,14 +13,15 @@
 
 namespace qv::record {
 
-// Fills records from JSON text (TextInput) or from a held value (HeldInput), by the same rules but
-// for four liberties of held values, which peers know.
+// Deserializes from JSON text (TextInput) or from a buffered value (BufferedInput). For
+// compatibility with peers, buffered values are treated slightly more leniently: see read_word()
+// and read_kind().
 template <class Input>
 class Reader {
 public:
     explicit Reader(Input& input) : in_(input) {}
 
-    // `target` holds a new value of the type that `shape` describes.
+    // `target` is a default-constructed value of the type that `shape` describes.
     void read(const Shape& shape, void* target) {
         using Form = Shape::Form;
         switch (shape.form) {
@@ -41,52 +42,53 @@ public:
                 store(target, shape.size, read_word(shape.words));
                 break;
             case Form::Generic:
-                *static_cast<Json*>(target) = generic(in_.hold());
+                *static_cast<Json*>(target) = to_json_value(in_.buffer_value());
                 break;
             default:
-                read_plain(shape, target);
+                read_scalar(shape, target);
         }
     }
 
 private:
     template <class>
     friend class Reader;
-    using Kind = Found::Kind;
+    using Kind = Token::Kind;
 
-    // Names the part that is read as long as it lives. What lies in a secret is secret too.
-    class Below {
+    // Appends a segment to the error path while it exists. Everything inside a secret is secret
+    // too.
+    class PathScope {
     public:
-        Below(Input& in, std::string_view key, bool is_secret = false)
-            : in_(in), step_{in.trail, key, 0, false, is_secret || lies_in_secret()} {
-            in_.trail = &step_;
+        PathScope(Input& in, std::string_view key, bool is_secret = false)
+            : in_(in), segment_{in.current_path, key, 0, false, is_secret || is_inside_secret()} {
+            in_.current_path = &segment_;
         }
-        Below(Input& in, std::size_t index)
-            : in_(in), step_{in.trail, {}, index, true, lies_in_secret()} {
-            in_.trail = &step_;
+        PathScope(Input& in, std::size_t index)
+            : in_(in), segment_{in.current_path, {}, index, true, is_inside_secret()} {
+            in_.current_path = &segment_;
         }
-        ~Below() { in_.trail = step_.before; }
-        Below(const Below&) = delete;
-        Below& operator=(const Below&) = delete;
+        ~PathScope() { in_.current_path = segment_.before; }
+        PathScope(const PathScope&) = delete;
+        PathScope& operator=(const PathScope&) = delete;
 
     private:
-        bool lies_in_secret() const { return in_.trail && in_.trail->is_secret; }
+        bool is_inside_secret() const { return in_.current_path && in_.current_path->is_secret; }
 
         Input& in_;
-        Step step_;
+        PathSegment segment_;
     };
 
-    [[noreturn]] void invalid_type(const Found& found, std::string_view expected) {
-        // A text of several lines has perhaps swallowed a secret, for want of a quotation mark.
+    [[noreturn]] void invalid_type(const Token& found, std::string_view expected) {
+        // A multi-line string may contain a secret because of a missing quotation mark.
         const bool is_hidden =
-            in_.hides_secrets && ((in_.trail && in_.trail->is_secret) ||
+            in_.hides_secrets && ((in_.current_path && in_.current_path->is_secret) ||
                                   found.text.find('\n') != std::string_view::npos);
-        in_.unfit(fmt::format("invalid type: {}, expected {}",
-                              is_hidden ? "***" : found.described(), expected));
+        in_.fail_mismatch(fmt::format("invalid type: {}, expected {}",
+                                      is_hidden ? "***" : found.description(), expected));
     }
 
-    void read_plain(const Shape& shape, void* target) {
+    void read_scalar(const Shape& shape, void* target) {
         using Form = Shape::Form;
-        const Found found = in_.next();
+        const Token found = in_.next();
         switch (shape.form) {
             case Form::Boolean:
                 if (found.kind != Kind::Boolean) break;
@@ -118,7 +120,7 @@ private:
                 if (found.kind != Kind::Text) break;
                 std::string error;
                 const auto time = parse_rfc3339(found.text, &error);
-                if (!time) in_.unfit(error);
+                if (!time) in_.fail_mismatch(error);
                 *static_cast<Time*>(target) = *time;
                 return;
             }
@@ -128,15 +130,15 @@ private:
         invalid_type(found, shape.expected);
     }
 
-    void read_integer(const Shape& shape, const Found& found, void* target) {
-        const std::uint64_t highest = highest_of(shape);
+    void read_integer(const Shape& shape, const Token& found, void* target) {
+        const std::uint64_t highest = max_value_of(shape);
         const bool fits = found.kind == Kind::Integer
                               ? found.integer <= highest
                               : shape.form == Shape::Form::Signed &&
                                     found.negative >= -static_cast<std::int64_t>(highest) - 1;
         if (!fits) {
-            in_.unfit(
-                fmt::format("invalid value: {}, expected {}", found.described(), shape.expected));
+            in_.fail_mismatch(
+                fmt::format("invalid value: {}, expected {}", found.description(), shape.expected));
         }
         store(target, shape.size,
               found.kind == Kind::Integer ? found.integer
@@ -148,7 +150,7 @@ private:
         shape.clear(list);
         in_.enter();
         for (std::size_t i = 0; in_.next_element(); ++i) {
-            const Below below(in_, i);
+            const PathScope scope(in_, i);
             read(*shape.element, shape.add(list));
         }
     }
@@ -158,7 +160,7 @@ private:
         if (kind == Kind::Object) {
             read_members(shape, record);
         } else if (kind == Kind::List && shape.has_array_form) {
-            read_in_order(shape, record);
+            read_array_form(shape, record);
         } else {
             invalid_type(in_.next(), shape.expected);
         }
@@ -179,10 +181,10 @@ private:
                 continue;
             }
             const std::uint64_t bit = std::uint64_t{1} << next;
-            if (seen & bit) in_.unfit(fmt::format("duplicate field `{}`", key));
+            if (seen & bit) in_.fail_mismatch(fmt::format("duplicate field `{}`", key));
             seen |= bit;
             const Member& member = members[next++];
-            const Below below(in_, member.key, member.is_secret);
+            const PathScope scope(in_, member.key, member.is_secret);
             in_.to_value();
             read_member(member, record);
         }
@@ -199,11 +201,11 @@ private:
         read(*member.shape, part(record, member));
     }
 
-    void read_in_order(const Shape& shape, void* record) {
+    void read_array_form(const Shape& shape, void* record) {
         in_.enter();
         for (std::size_t i = 0; i < shape.members.size(); ++i) {
             if (!in_.next_element()) return check_rest(shape, i);
-            const Below below(in_, i);
+            const PathScope scope(in_, i);
             read_member(shape.members[i], record);
         }
         in_.end_list();
@@ -214,12 +216,12 @@ private:
         const std::size_t size = shape.members.size();
         while (first < size && shape.members[first].has_default) ++first;
         if (first == size) return;
-        in_.unfit(fmt::format("invalid length {}, expected {} with {} element{}", first,
-                              shape.expected, size, size == 1 ? "" : "s"));
+        in_.fail_mismatch(fmt::format("invalid length {}, expected {} with {} element{}", first,
+                                      shape.expected, size, size == 1 ? "" : "s"));
     }
 
     [[noreturn]] void missing(std::string_view key) {
-        in_.unfit(fmt::format("missing field `{}`", key));
+        in_.fail_mismatch(fmt::format("missing field `{}`", key));
     }
 
     void read_union(const Shape& shape, void* it) {
@@ -236,7 +238,7 @@ private:
     // {"tag": NAME, "content": …}, in either order.
     void read_tagged(const Shape& shape, void* it) {
         const UnionKind* kind = nullptr;
-        std::optional<Held> early;  // content before its tag
+        std::optional<BufferedValue> early;  // content before its tag
         bool has_content = false;
         in_.enter();
         for (std::string_view key; in_.next_key(key);) {
@@ -246,23 +248,23 @@ private:
                 continue;
             }
             if (is_tag ? kind != nullptr : has_content) {
-                in_.unfit(fmt::format("duplicate field `{}`", key));
+                in_.fail_mismatch(fmt::format("duplicate field `{}`", key));
             }
             if (is_tag) {
                 {
-                    const Below below(in_, shape.tag);
+                    const PathScope scope(in_, shape.tag);
                     in_.to_value();
                     kind = &shape.kinds[read_word(shape.words)];
                 }
-                if (early) read_early(*kind, *early, it);
+                if (early) read_buffered_content(*kind, *early, it);
             } else {
-                const Below below(in_, shape.content);
+                const PathScope scope(in_, shape.content);
                 in_.to_value();
                 has_content = true;
                 if (kind) {
                     read_content(*kind, it);
                 } else {
-                    early = in_.hold();
+                    early = in_.buffer_value();
                 }
             }
         }
@@ -275,18 +277,19 @@ private:
     // [NAME, content]
     void read_pair(const Shape& shape, void* it) {
         const auto too_short = [&](int length) {
-            in_.unfit(fmt::format("invalid length {}, expected {}", length, shape.expected));
+            in_.fail_mismatch(
+                fmt::format("invalid length {}, expected {}", length, shape.expected));
         };
         in_.enter();
         if (!in_.next_element()) too_short(0);
         const UnionKind* kind = nullptr;
         {
-            const Below below(in_, 0);
+            const PathScope scope(in_, 0);
             kind = &shape.kinds[read_kind(shape.words)];
         }
         if (!in_.next_element()) too_short(1);
         {
-            const Below below(in_, 1);
+            const PathScope scope(in_, 1);
             read_content(*kind, it);
         }
         in_.end_list();
@@ -302,20 +305,21 @@ private:
         }
     }
 
-    // A error in content that came before its tag is told where the tag stands.
-    void read_early(const UnionKind& kind, const Held& content, void* it) {
+    // An error in content that preceded its tag is reported at the tag.
+    void read_buffered_content(const UnionKind& kind, const BufferedValue& content, void* it) {
         try {
-            HeldInput held(content);
-            Reader<HeldInput>(held).read_content(kind, it);
+            BufferedInput buffered(content);
+            Reader<BufferedInput>(buffered).read_content(kind, it);
         } catch (const ReadError& error) {
-            in_.unfit(error.reason());
+            in_.fail_mismatch(error.reason());
         }
     }
 
     std::size_t index_of(std::string_view word, std::span<const std::string_view> words) {
         const auto found = std::ranges::find(words, word);
         if (found != words.end()) return static_cast<std::size_t>(found - words.begin());
-        in_.unfit(fmt::format("unknown variant `{}`, expected {}", word, choice_text(words)));
+        in_.fail_mismatch(
+            fmt::format("unknown variant `{}`, expected {}", word, choice_text(words)));
     }
 
     // "word", or {"word": null}.
@@ -323,11 +327,11 @@ private:
         const Kind kind = in_.peek();
         if (kind == Kind::Text) return index_of(in_.next().text, words);
         if constexpr (Input::is_text) {
-            if (kind != Kind::Object) in_.no_value();
+            if (kind != Kind::Object) in_.fail_expected_value();
         } else {
             if (kind != Kind::Object) invalid_type(in_.next(), "string or map");
             if (in_.members().size() != 1) {
-                in_.unfit("invalid value: map, expected map with a single key");
+                in_.fail_mismatch("invalid value: map, expected map with a single key");
             }
         }
         in_.enter();
@@ -340,15 +344,15 @@ private:
         return index;
     }
 
-    // The name of a kind in the array form, which held values may give as a number.
+    // The name of a kind in the array form; a buffered value may give its index instead.
     std::size_t read_kind(std::span<const std::string_view> names) {
-        const Found found = in_.next();
+        const Token found = in_.next();
         if (found.kind == Kind::Text) return index_of(found.text, names);
         if (Input::is_text || found.kind != Kind::Integer)
             invalid_type(found, "variant identifier");
         if (found.integer < names.size()) return found.integer;
-        in_.unfit(fmt::format("invalid value: {}, expected variant index 0 <= i < {}",
-                              found.described(), names.size()));
+        in_.fail_mismatch(fmt::format("invalid value: {}, expected variant index 0 <= i < {}",
+                                      found.description(), names.size()));
     }
 
     bool is_empty_object() {

@@ -16,8 +16,8 @@
 
 #include "record/table.h"
 
-// What the readers and writers know about a type at run time. It is derived once for each type, so
-// that they are ordinary code which is compiled once, whatever records there are.
+// Run-time type descriptions. Each is derived once per type, so that readers and writers are
+// ordinary code instead of templates instantiated for every record.
 namespace qv::record {
 
 struct Shape;
@@ -38,8 +38,8 @@ struct Member {
 struct UnionKind {
     std::string_view name;
     std::string expected;     // "unit variant Request::Restart"
-    const Shape* content;     // null: nothing but its name
-    void* (*make)(void* it);  // makes it this kind, with a new content
+    const Shape* content;     // null for a kind without content
+    void* (*make)(void* it);  // emplaces this kind
     const void* (*get)(const void* it);
 };
 
@@ -62,7 +62,7 @@ struct Shape {
     Form form;
     std::uint8_t size = 0;       // of a number or a word, in bytes
     std::string_view name = {};  // of a record or a union
-    std::string expected = {};   // as messages name it: "u16", "a string", "struct Alias"
+    std::string expected = {};   // for error messages: "u16", "a string", "struct Alias"
 
     // Of an optional, which is a list of at most one, and of a list.
     const Shape* element = nullptr;

@@ -21,14 +21,14 @@
 //                   QV_FIELD(last_used));
 //     };
 //
-// The readers and writers of this room (JSON text, generic values, TOML, query strings, log text)
-// are derived from that table. Fields stand in the order in which they are written and which the
-// array form uses. A std::optional field is absent when its key is missing or null. A record can be
-// made without arguments, and does not contain itself.
+// All readers and writers (JSON text, Json values, TOML, query strings, log text) are derived from
+// that table. Its order is the output order and the order of the array form. A std::optional field
+// is absent when its key is missing or null. A record must be default-constructible and must not
+// contain itself.
 namespace qv::record {
 
-// Values of different types in a row. Does what records need of std::tuple, which takes the
-// compiler a second for every file that sees the records of this system.
+// A minimal tuple. std::tuple would add a second of compile time to every file that includes
+// records.
 template <std::size_t, class F>
 struct Leaf {
     F value;
@@ -63,8 +63,8 @@ struct Field {
     bool logs_length = false;
     std::string (*masked)(const void* record) = nullptr;
 
-    // A missing key leaves the value that a new record has, and the array form may end before the
-    // field. An optional field without it needs its place in the array form, if only for a null.
+    // A missing key keeps the member's default, and the array form may end before this field.
+    // Without this, even an optional field needs its position in the array form.
     constexpr Field defaulted() const { return with(&Field::has_default, true); }
     // An absent value or an empty list is left out, not written as null or [].
     constexpr Field omit_absent() const { return with(&Field::omits_absent, true); }
@@ -82,7 +82,7 @@ struct Field {
         };
         return changed;
     }
-    // Readers know the field, writers leave it out.
+    // The field is read but never written.
     constexpr Field never_written() const { return with(&Field::is_written, false); }
     // For a generic value: only an object is accepted.
     constexpr Field object() const { return with(&Field::is_object, true); }
@@ -139,8 +139,8 @@ concept Record = requires {
     T::table();
 };
 
-// An enumeration whose values travel as words declares them beside it, in the order of its values,
-// which count from 0:
+// An enumeration that is serialized as words declares them next to it, in the order of its values,
+// which must start at 0:
 //
 //     constexpr auto words(PenaltyType) { return std::to_array<std::string_view>({"Warning", …}); }
 template <class E>

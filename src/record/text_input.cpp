@@ -15,8 +15,8 @@ bool is_digit(int c) {
 
 }  // namespace
 
-Found::Kind TextInput::peek() {
-    using Kind = Found::Kind;
+Token::Kind TextInput::peek() {
+    using Kind = Token::Kind;
     const int c = next_byte();
     switch (c) {
         case '"':
@@ -31,20 +31,20 @@ Found::Kind TextInput::peek() {
         case 'n':
             return Kind::Null;
         case end:
-            syntax("EOF while parsing a value", read_);
+            fail_syntax("EOF while parsing a value", position_);
         default:
-            return is_digit(c) || c == '-' ? Kind::Integer : (no_value(), Kind::Null);
+            return is_digit(c) || c == '-' ? Kind::Integer : (fail_expected_value(), Kind::Null);
     }
 }
 
-Found TextInput::next() {
-    using Kind = Found::Kind;
+Token TextInput::next() {
+    using Kind = Token::Kind;
     const Kind kind = peek();
     switch (kind) {
         case Kind::Text:
             return {.kind = kind, .text = string()};
         case Kind::Boolean: {
-            const bool value = text_[read_] == 't';
+            const bool value = text_[position_] == 't';
             word(value ? "true" : "false");
             return {.kind = kind, .boolean = value};
         }
@@ -64,34 +64,34 @@ bool TextInput::take_null() {
     return true;
 }
 
-Held TextInput::hold() {
-    using Kind = Found::Kind;
+BufferedValue TextInput::buffer_value() {
+    using Kind = Token::Kind;
     const Kind kind = peek();
-    const Step* const before = trail;
+    const PathSegment* const before = current_path;
     if (kind == Kind::List) {
-        Held::List list;
+        BufferedValue::List list;
         for (enter(); next_element();) {
-            const Step step{before, {}, list.size(), true};
-            trail = &step;
-            list.push_back(hold());
-            trail = before;
+            const PathSegment step{before, {}, list.size(), true};
+            current_path = &step;
+            list.push_back(buffer_value());
+            current_path = before;
         }
         return {std::move(list)};
     }
     if (kind == Kind::Object) {
-        Held::Members members;
+        BufferedValue::Members members;
         std::string_view key;
         for (enter(); next_key(key);) {
-            members.emplace_back(key, Held{});
-            const Step step{before, members.back().first};
-            trail = &step;
+            members.emplace_back(key, BufferedValue{});
+            const PathSegment step{before, members.back().first};
+            current_path = &step;
             to_value();
-            members.back().second = hold();
-            trail = before;
+            members.back().second = buffer_value();
+            current_path = before;
         }
         return {std::move(members)};
     }
-    const Found found = next();
+    const Token found = next();
     switch (found.kind) {
         case Kind::Boolean:
             return {found.boolean};
@@ -110,18 +110,18 @@ Held TextInput::hold() {
 
 void TextInput::enter() {
     next_byte();
-    if (depth_ == deepest) syntax("recursion limit exceeded", read_ + 1);
+    if (depth_ == max_depth) fail_syntax("recursion limit exceeded", position_ + 1);
     open();
 }
 
 void TextInput::open() {
-    ++read_;
+    ++position_;
     ++depth_;
     first_ = true;
 }
 
 bool TextInput::close() {
-    ++read_;
+    ++position_;
     --depth_;
     first_ = false;
     return false;
@@ -129,56 +129,56 @@ bool TextInput::close() {
 
 bool TextInput::next_element() {
     const int c = next_byte();
-    if (c == end) syntax("EOF while parsing a list", read_);
+    if (c == end) fail_syntax("EOF while parsing a list", position_);
     if (c == ']') return close();
     if (first_) {
         first_ = false;
         return true;
     }
-    if (c != ',') syntax("expected `,` or `]`", read_ + 1);
-    ++read_;
-    if (next_byte() == ']') syntax("trailing comma", read_ + 1);
+    if (c != ',') fail_syntax("expected `,` or `]`", position_ + 1);
+    ++position_;
+    if (next_byte() == ']') fail_syntax("trailing comma", position_ + 1);
     return true;
 }
 
 bool TextInput::next_key(std::string_view& key) {
     int c = next_byte();
-    if (c == end) syntax("EOF while parsing an object", read_);
+    if (c == end) fail_syntax("EOF while parsing an object", position_);
     if (c == '}') return close();
     if (!first_) {
-        if (c != ',') syntax("expected `,` or `}`", read_ + 1);
-        ++read_;
+        if (c != ',') fail_syntax("expected `,` or `}`", position_ + 1);
+        ++position_;
         c = next_byte();
-        if (c == end) syntax("EOF while parsing a value", read_);
-        if (c == '}') syntax("trailing comma", read_ + 1);
+        if (c == end) fail_syntax("EOF while parsing a value", position_);
+        if (c == '}') fail_syntax("trailing comma", position_ + 1);
     }
     first_ = false;
-    if (c != '"') syntax("key must be a string", read_ + 1);
+    if (c != '"') fail_syntax("key must be a string", position_ + 1);
     key = string();
     return true;
 }
 
 void TextInput::to_value() {
     const int c = next_byte();
-    if (c == end) syntax("EOF while parsing an object", read_);
-    if (c != ':') syntax("expected `:`", read_ + 1);
-    ++read_;
+    if (c == end) fail_syntax("EOF while parsing an object", position_);
+    if (c != ':') fail_syntax("expected `:`", position_ + 1);
+    ++position_;
 }
 
 void TextInput::skip_member() {
     to_value();
-    skips_ = true;
+    skipping_ = true;
     std::vector<bool> objects;  // for every bracket that is open: whether it is an object
     while (true) {
-        const Found::Kind kind = next().kind;
-        if (kind == Found::Kind::List || kind == Found::Kind::Object) {
+        const Token::Kind kind = next().kind;
+        if (kind == Token::Kind::List || kind == Token::Kind::Object) {
             open();
-            objects.push_back(kind == Found::Kind::Object);
+            objects.push_back(kind == Token::Kind::Object);
         }
-        // On to the next value inside, closing what ends here.
+        // Advance to the next nested value, closing the containers that end here.
         while (true) {
             if (objects.empty()) {
-                skips_ = false;
+                skipping_ = false;
                 return;
             }
             std::string_view key;
@@ -195,67 +195,69 @@ void TextInput::end_list() {
         close();
         return;
     }
-    if (c == end) syntax("EOF while parsing a list", read_);
+    if (c == end) fail_syntax("EOF while parsing a list", position_);
     if (c == ',') {
-        ++read_;
+        ++position_;
         c = next_byte();
-        if (c == end) syntax("EOF while parsing a value", read_);
-        if (c == ']') syntax("trailing comma", read_ + 1);
+        if (c == end) fail_syntax("EOF while parsing a value", position_);
+        if (c == ']') fail_syntax("trailing comma", position_ + 1);
     }
-    syntax("trailing characters", read_ + 1);
+    fail_syntax("trailing characters", position_ + 1);
 }
 
 void TextInput::next_only_key(std::string_view& key) {
-    if (next_byte() == '}') no_value();
+    if (next_byte() == '}') fail_expected_value();
     next_key(key);
 }
 
 void TextInput::end_object() {
     const int c = next_byte();
-    if (c == end) syntax("EOF while parsing an object", read_);
-    if (c != '}') no_value();
+    if (c == end) fail_syntax("EOF while parsing an object", position_);
+    if (c != '}') fail_expected_value();
     close();
 }
 
 void TextInput::end_text() {
-    if (next_byte() != end) syntax("trailing characters", read_ + 1);
+    if (next_byte() != end) fail_syntax("trailing characters", position_ + 1);
 }
 
 int TextInput::next_byte() {
-    for (; read_ < text_.size(); ++read_) {
-        const char c = text_[read_];
+    for (; position_ < text_.size(); ++position_) {
+        const char c = text_[position_];
         if (c != ' ' && c != '\n' && c != '\t' && c != '\r') return static_cast<unsigned char>(c);
     }
     return end;
 }
 
 std::string_view TextInput::string() {
-    const std::size_t start = ++read_;
+    const std::size_t start = ++position_;
     unsigned char bits = 0;
-    for (; read_ < text_.size(); ++read_) {
-        const auto c = static_cast<unsigned char>(text_[read_]);
+    for (; position_ < text_.size(); ++position_) {
+        const auto c = static_cast<unsigned char>(text_[position_]);
         if (c == '"') {
-            const std::string_view found = text_.substr(start, read_++ - start);
-            if (bits >= 0x80 && !is_utf8(found)) syntax("invalid unicode code point", read_);
+            const std::string_view found = text_.substr(start, position_++ - start);
+            if (bits >= 0x80 && !is_utf8(found))
+                fail_syntax("invalid unicode code point", position_);
             return found;
         }
         if (c == '\\' || c < 0x20) return string_with_escapes(start);
         bits |= c;
     }
-    syntax("EOF while parsing a string", read_);
+    fail_syntax("EOF while parsing a string", position_);
 }
 
-// Continues after the plain beginning of a string.
+// Continues a string from its first escape or control character.
 std::string_view TextInput::string_with_escapes(std::size_t start) {
-    unescaped_.assign(text_, start, read_ - start);
-    while (read_ < text_.size()) {
-        const auto c = static_cast<unsigned char>(text_[read_++]);
+    unescaped_.assign(text_, start, position_ - start);
+    while (position_ < text_.size()) {
+        const auto c = static_cast<unsigned char>(text_[position_++]);
         if (c == '"') {
-            if (!is_utf8(unescaped_)) syntax("invalid unicode code point", read_);
+            if (!is_utf8(unescaped_)) fail_syntax("invalid unicode code point", position_);
             return unescaped_;
         }
         if (c < 0x20) {
-            syntax("control character (\\u0000-\\u001F) found while parsing a string", read_);
+            fail_syntax("control character (\\u0000-\\u001F) found while parsing a string",
+                        position_);
         }
         if (c == '\\') {
             escape();
@@ -263,12 +265,12 @@ std::string_view TextInput::string_with_escapes(std::size_t start) {
             unescaped_ += static_cast<char>(c);
         }
     }
-    syntax("EOF while parsing a string", read_);
+    fail_syntax("EOF while parsing a string", position_);
 }
 
 void TextInput::escape() {
-    if (read_ == text_.size()) syntax("EOF while parsing a string", read_);
-    const char c = text_[read_++];
+    if (position_ == text_.size()) fail_syntax("EOF while parsing a string", position_);
+    const char c = text_[position_++];
     switch (c) {
         case '"':
         case '\\':
@@ -293,16 +295,16 @@ void TextInput::escape() {
         case 'u':
             break;
         default:
-            syntax("invalid escape", read_);
+            fail_syntax("invalid escape", position_);
     }
     unsigned code = hex_digits();
-    if (skips_) return;
-    if (code >= 0xdc00 && code < 0xe000) syntax("invalid escape", read_);
-    if (code >= 0xd800 && code < 0xdc00) {  // the first half of a pair
-        if (text_.substr(read_, 2) != "\\u") syntax("invalid escape", read_);
-        read_ += 2;
+    if (skipping_) return;
+    if (code >= 0xdc00 && code < 0xe000) fail_syntax("invalid escape", position_);
+    if (code >= 0xd800 && code < 0xdc00) {  // high surrogate
+        if (text_.substr(position_, 2) != "\\u") fail_syntax("invalid escape", position_);
+        position_ += 2;
         const unsigned second = hex_digits();
-        if (second < 0xdc00 || second >= 0xe000) syntax("invalid escape", read_);
+        if (second < 0xdc00 || second >= 0xe000) fail_syntax("invalid escape", position_);
         code = 0x10000 + ((code - 0xd800) << 10) + (second - 0xdc00);
     }
     append_utf8(unescaped_, code);
@@ -311,30 +313,30 @@ void TextInput::escape() {
 unsigned TextInput::hex_digits() {
     unsigned code = 0;
     for (int i = 0; i < 4; ++i) {
-        if (read_ == text_.size()) syntax("EOF while parsing a string", read_);
-        const char c = text_[read_++];
+        if (position_ == text_.size()) fail_syntax("EOF while parsing a string", position_);
+        const char c = text_[position_++];
         unsigned digit = 0;
         if (std::from_chars(&c, &c + 1, digit, 16).ec != std::errc{})
-            syntax("invalid escape", read_);
+            fail_syntax("invalid escape", position_);
         code = code * 16 + digit;
     }
     return code;
 }
 
-Found TextInput::number() {
-    using Kind = Found::Kind;
-    const std::size_t start = read_;
-    const bool is_negative = text_[read_] == '-';
-    if (is_negative) ++read_;
-    const std::size_t first_digit = read_;
+Token TextInput::number() {
+    using Kind = Token::Kind;
+    const std::size_t start = position_;
+    const bool is_negative = text_[position_] == '-';
+    if (is_negative) ++position_;
+    const std::size_t first_digit = position_;
     digits();
-    if (text_[first_digit] == '0' && read_ > first_digit + 1)
-        syntax("invalid number", first_digit + 2);
+    if (text_[first_digit] == '0' && position_ > first_digit + 1)
+        fail_syntax("invalid number", first_digit + 2);
 
-    const char after = read_ < text_.size() ? text_[read_] : ' ';
+    const char after = position_ < text_.size() ? text_[position_] : ' ';
     if (after == '.' || after == 'e' || after == 'E') return float_from(start);
 
-    const char* const last = text_.data() + read_;
+    const char* const last = text_.data() + position_;
     std::uint64_t integer = 0;
     if (std::from_chars(text_.data() + first_digit, last, integer).ec != std::errc{}) {
         return float_from(start);
@@ -345,61 +347,62 @@ Found TextInput::number() {
 }
 
 void TextInput::digits() {
-    if (read_ == text_.size()) syntax("EOF while parsing a value", read_);
-    if (!is_digit(text_[read_])) syntax("invalid number", read_ + 1);
-    while (read_ < text_.size() && is_digit(text_[read_])) ++read_;
+    if (position_ == text_.size()) fail_syntax("EOF while parsing a value", position_);
+    if (!is_digit(text_[position_])) fail_syntax("invalid number", position_ + 1);
+    while (position_ < text_.size() && is_digit(text_[position_])) ++position_;
 }
 
 // A number with a fraction or an exponent, or an integer beyond 64 bits, whose integer part was
 // read.
-Found TextInput::float_from(std::size_t start) {
-    if (read_ < text_.size() && text_[read_] == '.') {
-        ++read_;
+Token TextInput::float_from(std::size_t start) {
+    if (position_ < text_.size() && text_[position_] == '.') {
+        ++position_;
         digits();
     }
-    if (read_ < text_.size() && (text_[read_] == 'e' || text_[read_] == 'E')) {
-        ++read_;
-        if (read_ < text_.size() && (text_[read_] == '+' || text_[read_] == '-')) ++read_;
+    if (position_ < text_.size() && (text_[position_] == 'e' || text_[position_] == 'E')) {
+        ++position_;
+        if (position_ < text_.size() && (text_[position_] == '+' || text_[position_] == '-'))
+            ++position_;
         digits();
     }
-    if (skips_) return {.kind = Found::Kind::Float};
+    if (skipping_) return {.kind = Token::Kind::Float};
     double real = 0;
-    const char* const last = text_.data() + read_;
+    const char* const last = text_.data() + position_;
     if (std::from_chars(text_.data() + start, last, real).ec != std::errc{}) {
-        // Out of range: what is too small to be told from 0 is fine.
-        real = std::strtod(std::string(text_.substr(start, read_ - start)).c_str(), nullptr);
-        if (real > 1 || real < -1) syntax("number out of range", read_);
+        // Underflow to 0 is accepted; overflow is not.
+        real = std::strtod(std::string(text_.substr(start, position_ - start)).c_str(), nullptr);
+        if (real > 1 || real < -1) fail_syntax("number out of range", position_);
     }
-    return {.kind = Found::Kind::Float, .real = real};
+    return {.kind = Token::Kind::Float, .real = real};
 }
 
 void TextInput::word(std::string_view word) {
-    const std::string_view found = text_.substr(read_, word.size());
+    const std::string_view found = text_.substr(position_, word.size());
     if (found == word) {
-        read_ += word.size();
+        position_ += word.size();
         return;
     }
-    if (word.starts_with(found)) syntax("EOF while parsing a value", text_.size());
-    no_value();
+    if (word.starts_with(found)) fail_syntax("EOF while parsing a value", text_.size());
+    fail_expected_value();
 }
 
-void TextInput::no_value() {
-    syntax("expected value", read_ + 1);
+void TextInput::fail_expected_value() {
+    fail_syntax("expected value", position_ + 1);
 }
 
-void TextInput::syntax(std::string reason, std::size_t read) const {
+void TextInput::fail_syntax(std::string reason, std::size_t read) const {
     fail(ReadError::Kind::Syntax, std::move(reason), read);
 }
 
-void TextInput::unfit(std::string reason) const {
-    fail(ReadError::Kind::Data, std::move(reason), read_);
+void TextInput::fail_mismatch(std::string reason) const {
+    fail(ReadError::Kind::Data, std::move(reason), position_);
 }
 
 void TextInput::fail(ReadError::Kind kind, std::string reason, std::size_t read) const {
     const std::string_view before = text_.substr(0, read);
     const auto lines = static_cast<std::size_t>(std::ranges::count(before, '\n'));
     const std::size_t line_start = before.rfind('\n') + 1;  // 0 on the first line
-    throw ReadError(kind, tells_path ? path_text(trail) : "", std::move(reason), lines + 1,
+    throw ReadError(kind, reports_path ? path_text(current_path) : "", std::move(reason), lines + 1,
                     read - line_start);
 }
 

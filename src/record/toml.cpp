@@ -11,7 +11,7 @@ toml::table parse_toml(std::string_view text) {
     try {
         return toml::parse(text);
     } catch (const toml::parse_error& error) {
-        // The one description that quotes more than a character: it may be a password.
+        // This is the only message that quotes a whole value, which may be a password.
         const bool quotes = error.description().ends_with("is not representable in 64 bits");
         const auto& at = error.source().begin;
         throw ReadError(ReadError::Kind::Syntax, "",
@@ -23,44 +23,45 @@ toml::table parse_toml(std::string_view text) {
 namespace detail {
 namespace {
 
-Held hold(const toml::node& node) {
-    Held held;
+BufferedValue buffer_value(const toml::node& node) {
+    BufferedValue buffered;
     node.visit([&](const auto& typed) {
         if constexpr (toml::is_table<decltype(typed)>) {
-            Held::Members members;
-            for (const auto& [key, member] : typed) members.emplace_back(key.str(), hold(member));
-            held.value = std::move(members);
+            BufferedValue::Members members;
+            for (const auto& [key, member] : typed)
+                members.emplace_back(key.str(), buffer_value(member));
+            buffered.value = std::move(members);
         } else if constexpr (toml::is_array<decltype(typed)>) {
-            Held::List list;
-            for (const toml::node& element : typed) list.push_back(hold(element));
-            held.value = std::move(list);
+            BufferedValue::List list;
+            for (const toml::node& element : typed) list.push_back(buffer_value(element));
+            buffered.value = std::move(list);
         } else if constexpr (toml::is_integer<decltype(typed)>) {
             const std::int64_t number = typed.get();
             if (number < 0)
-                held.value = number;
+                buffered.value = number;
             else
-                held.value = static_cast<std::uint64_t>(number);
+                buffered.value = static_cast<std::uint64_t>(number);
         } else if constexpr (toml::is_date<decltype(typed)> || toml::is_time<decltype(typed)> ||
                              toml::is_date_time<decltype(typed)>) {
             std::ostringstream text;
             text << typed.get();
-            held.value = text.str();
+            buffered.value = text.str();
         } else {
-            held.value = typed.get();
+            buffered.value = typed.get();
         }
     });
-    held.line = node.source().begin.line;
-    held.column = node.source().begin.column;
-    return held;
+    buffered.line = node.source().begin.line;
+    buffered.column = node.source().begin.column;
+    return buffered;
 }
 
 }  // namespace
 
 void read_toml(std::string_view text, const Shape& shape, void* target) {
-    Held document = hold(parse_toml(text));
-    document.line = 0;  // a missing table has no place
-    HeldInput input(document);
-    input.tells_path = true;
+    BufferedValue document = buffer_value(parse_toml(text));
+    document.line = 0;  // a missing table has no position
+    BufferedInput input(document);
+    input.reports_path = true;
     input.hides_secrets = true;
     Reader(input).read(shape, target);
 }

@@ -11,10 +11,9 @@ namespace detail {
 void read_toml(std::string_view text, const Shape& shape, void* target);
 }
 
-// Reads a TOML document into a record, a table or an array for each of its parts. Generic fields
-// become `Json`: integers and floats stay apart, dates and times become text. `from_toml<Json>` is
-// the whole document. Throws ReadError with line and column; the message never shows the value of
-// a secret field.
+// Parses a TOML document into a record. In Json fields, integers and floats stay distinct, and
+// dates and times become strings; `from_toml<Json>` returns the whole document. Throws ReadError
+// with line and column; the message never shows the value of a secret field.
 template <class T>
 T from_toml(std::string_view text) {
     T value{};

@@ -8,8 +8,8 @@
 
 namespace qv::record {
 
-// The document as the TOML library holds it, for sources that need its types; include this in no
-// header. Throws ReadError with line and column, which never quotes a value.
+// Parses into the TOML library's own types; do not include this from a header. Throws ReadError
+// with line and column; the message never quotes a value.
 toml::table parse_toml(std::string_view text);
 
 }  // namespace qv::record

@@ -7,11 +7,10 @@
 
 namespace qv {
 
-// A generic value: null, boolean, number, text, list or object. Objects keep their keys in
-// ascending byte order.
+// Any JSON value. Object keys are sorted bytewise.
 using Json = nlohmann::json;
 
-// The string under the key; nullopt when it is missing, is no string, or the value is no object.
+// The string under the key; nullopt if it is missing or not a string, or `object` is not an object.
 std::optional<std::string> text_at(const Json& object, std::string_view key);
 
 template <class T>

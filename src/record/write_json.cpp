@@ -74,7 +74,7 @@ private:
         open('{');
         for (const Member& member : shape.members) {
             const void* value = part(record, member);
-            if (is_left_out(member, value)) continue;
+            if (is_omitted(member, value)) continue;
             key(member.key);
             write(*member.shape, value);
         }
@@ -124,7 +124,7 @@ private:
 
     std::string& out_;
     bool indented_;
-    bool first_ = true;  // nothing stands in the innermost brackets yet
+    bool first_ = true;  // the innermost list or object is still empty
     std::size_t depth_ = 0;
 };
 

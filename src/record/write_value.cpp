@@ -33,7 +33,7 @@ Json make_record(const Shape& shape, const void* record) {
     Json::object_t members;
     for (const Member& member : shape.members) {
         const void* value = part(record, member);
-        if (is_left_out(member, value)) continue;
+        if (is_omitted(member, value)) continue;
         members.emplace(member.key, make_value(*member.shape, value));
     }
     return members;

@@ -7,9 +7,8 @@
 
 namespace qv {
 
-// Opens the store that the connection string names (see storage/dsn.h) and brings its schema up to
-// date. Throws Error, without the string's password, when that fails: StorageError when it is the
-// database that refuses.
+// Opens the database of a connection string (see storage/dsn.h) and migrates its schema. Throws
+// StorageError for database failures and Error otherwise; messages never contain the password.
 std::unique_ptr<Storage> create_storage(std::string_view dsn);
 
 }  // namespace qv

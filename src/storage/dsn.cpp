@@ -8,7 +8,7 @@ namespace qv {
 
 namespace {
 
-// Cuts the text at a separator; what follows it is absent when it does not occur.
+// Splits the text at a separator; the second part is absent if there is none.
 struct Cut {
     Cut(std::string_view text, std::size_t at) : before(text.substr(0, at)) {
         if (at != text.npos) after = text.substr(at + 1);

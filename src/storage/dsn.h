@@ -9,9 +9,9 @@
 
 namespace qv {
 
-// What a connection string names: "sqlite://PATH", "sqlite://:memory:" or
+// A parsed connection string: "sqlite://PATH", "sqlite://:memory:" or
 // "mysql://[USER[:PASSWORD]@]HOST[:PORT]/DATABASE". User and password may be percent-encoded; an
-// "@" in the password may also stand as it is.
+// "@" in the password need not be.
 struct DsnComponents {
     StorageProtocol protocol = StorageProtocol::Sqlite;
     std::optional<std::string> user;

@@ -69,7 +69,7 @@ void SqlStorage::set_server_update_enabled(Id id, bool enabled) {
 
 void SqlStorage::delete_server(Id id) {
     database_.transaction([&](sql::Connection& db) {
-        // What happened on the server stays known, without the server.
+        // The server's history is kept, detached from the server.
         for (const std::string_view table :
              {"penalties", "chat_messages", "audit_log", "map_configs", "xlr_playerstats",
               "xlr_weaponstats", "xlr_mapstats"}) {

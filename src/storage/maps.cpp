@@ -52,7 +52,7 @@ MapConfig SqlStorage::ensure_map_config(std::string_view map_name) {
             config.supported_gametypes = map->supported_gametypes;
             config.default_gametype = map->gametype;
         }
-        // Another process may store the map's settings at this moment: then those hold.
+        // If another process stores the map's settings concurrently, its row wins.
         sql::Columns columns = columns_of(config, {"id"});
         for (sql::Column& column : columns) column.existing = Keep;
         db.upsert("map_configs", columns);

@@ -56,7 +56,7 @@ void SqlStorage::disable_penalties(Id client_id, PenaltyType type) {
 }
 
 bool SqlStorage::disable_last_penalty(Id client_id, PenaltyType type) {
-    // The inner SELECT stands in a table of its own because MySQL reads no table that it writes.
+    // The subquery is wrapped in a derived table because MySQL cannot read the table being written.
     return database_.execute(
                "UPDATE penalties SET inactive = 1 WHERE id = (SELECT id FROM (SELECT id FROM "
                "penalties WHERE client_id = ? AND type = ? AND inactive = 0 "

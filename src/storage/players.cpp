@@ -12,12 +12,12 @@ using sql::select;
 
 namespace {
 
-// A name that the game did not tell leaves the stored one.
+// An unknown name keeps the stored one.
 sql::Column name_column(const Client& client) {
     return {"name", client.name, sql::Existing::Replace, "COALESCE(NULLIF(?, ''), name)"};
 }
 
-// Finds a text in names whatever their colours: "rico" in "^1Ri^7co". Takes the pattern twice.
+// Matches names ignoring colour codes: "rico" finds "^1Ri^7co". Binds the pattern twice.
 std::string name_like(std::string_view column) {
     std::string plain(column);
     for (char color = '0'; color <= '9'; ++color) {
@@ -26,7 +26,7 @@ std::string name_like(std::string_view column) {
     return fmt::format("(LOWER({}) LIKE LOWER(?) OR LOWER({}) LIKE LOWER(?))", column, plain);
 }
 
-// The lowest group bits that stand for at least this level; nothing when no bits do.
+// The smallest group bits that give at least this level; nullopt if there are none.
 std::optional<std::uint64_t> lowest_bits(std::uint32_t level) {
     if (level == 0) return 0;
     const std::uint64_t bits = bits_of_level(level);
@@ -144,7 +144,7 @@ void SqlStorage::set_client_login(Id client_id, std::string_view login,
 
 bool SqlStorage::claim_ownership(Id client_id) {
     const std::uint64_t owner = bits_of_level(level::owner);
-    // The inner SELECT stands in a table of its own because MySQL reads no table that it writes.
+    // The subquery is wrapped in a derived table because MySQL cannot read the table being written.
     return database_.execute(
                "UPDATE clients SET group_bits = ?, time_edit = ? WHERE id = ? AND NOT EXISTS "
                "(SELECT 1 FROM (SELECT id FROM clients WHERE group_bits >= ? OR group_bits < 0 "

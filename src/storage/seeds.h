@@ -6,14 +6,14 @@
 
 namespace qv {
 
-// A map that comes with the game, and what it is played with.
+// A map that ships with the game, and its default settings.
 struct StockMap {
     std::string_view name;
     std::string_view gametype;
     std::string_view supported_gametypes;
 };
 
-// Nothing for a map that does not come with the game. Letter case counts.
+// Null unless the map ships with the game. Case-sensitive.
 const StockMap* stock_map(std::string_view name);
 
 // Inserts the rows that every database starts with, where they are missing: the admin groups and

@@ -142,7 +142,7 @@ public:
     std::vector<PushFailure> save_pushed_players(Id server_id,
                                                  const std::vector<PushedPlayer>& players) override;
 
-    // What waits to be sent to the master
+    // Sync queue
     Id enqueue_sync(std::string_view entity_type, std::optional<Id> entity_id,
                     std::string_view action, std::string_view payload,
                     std::optional<Id> server_id) override;
@@ -175,10 +175,10 @@ protected:
     SqlStorage(sql::Pool::Connect connect, sql::PoolLimits limits)
         : database_(std::move(connect), limits) {}
 
-    // Runs what brings the schema up to date; the text says so when the database refuses it.
+    // Runs a migration and wraps the message of a failed query in `text`.
     static void migrate(const std::function<void()>& run, fmt::format_string<std::string&> text);
 
-    // How the columns that keep a record's own moment hold it.
+    // Converts a timestamp to this database's column format.
     virtual sql::Value moment(std::optional<Time> time) const = 0;
 
     // record_server_client() within a transaction. Does nothing where sightings are not kept.
@@ -214,7 +214,7 @@ private:
 // The column server_id of a row that belongs to a server; NULL when there is no such server.
 sql::Column server_reference(std::optional<Storage::Id> server_id);
 
-// What a search text finds: everything that contains it.
+// A LIKE pattern that matches any value containing the text.
 std::string containing(std::string_view text);
 
 }  // namespace qv

@@ -75,14 +75,14 @@ constexpr std::string_view select_players =
     "FROM xlr_playerstats s JOIN clients c ON c.id = s.client_id ";
 
 constexpr std::array streaks{"curstreak", "winstreak", "losestreak"};
-// What the rows of a MySQL store lack.
+// Removes the keys for which the MySQL schema has no columns.
 constexpr std::array details{"teamkills", "teamdeaths", "suicides", "assists"};
 
-void leave_out(Json& row, std::span<const char* const> keys) {
+void erase_keys(Json& row, std::span<const char* const> keys) {
     for (const char* key : keys) row.erase(key);
 }
 
-// The rows as generic values. Statistics are no reason to fail a page: without them it is empty.
+// The rows as Json. A failed query gives an empty list, so that statistics never break a page.
 template <class T>
 std::vector<Json> values(auto&& read) {
     std::vector<Json> values;
@@ -105,8 +105,8 @@ std::vector<Json> SqlStorage::get_xlr_leaderboard(std::uint32_t limit, std::uint
     });
     if (protocol() == StorageProtocol::Mysql) {
         for (Json& row : rows) {
-            leave_out(row, details);
-            leave_out(row, streaks);
+            erase_keys(row, details);
+            erase_keys(row, streaks);
         }
     }
     return rows;
@@ -117,9 +117,9 @@ std::optional<Json> SqlStorage::get_xlr_player_stats(Id client_id) {
         fmt::format("{}WHERE s.client_id = ?", select_players), client_id);
     if (!stored) return std::nullopt;
     Json row = record::to_value(*stored);
-    leave_out(row, streaks);
+    erase_keys(row, streaks);
     if (protocol() == StorageProtocol::Mysql) {
-        leave_out(row, details);
+        erase_keys(row, details);
         row.erase("rounds");
     }
     return row;

@@ -76,16 +76,16 @@ struct InstalledMap {
     std::optional<std::string> pk3_filename;
 };
 
-// Everything that is kept. One store for a process, used by any number of threads at once; every
-// call waits for its answer. Calls throw StorageError when the database fails. An absent row is an
-// absent value. Saving a record whose id is 0 or less inserts it; the result is the row's id.
+// All persistent data. A process has one store; it is thread-safe and its calls block. They throw
+// StorageError when the database fails, and return nullopt for a missing row. Saving a record whose
+// id is 0 or less inserts it; the result is the row's id.
 class Storage {
 public:
     using Id = std::int64_t;
 
     virtual ~Storage() = default;
     virtual StorageProtocol protocol() const = 0;
-    // Closes the connections; nothing is called afterwards.
+    // Closes the connections. No other call may follow.
     virtual void shutdown() = 0;
     virtual std::vector<std::string> get_tables() = 0;
 
@@ -100,8 +100,8 @@ public:
     virtual std::int64_t get_client_count_by_level(std::uint32_t level) = 0;
     // Writes the whole profile. For a player who is on the server use save_client_sighting().
     virtual Id save_client(const Client& client) = 0;
-    // Writes what the game tells about a stored player: name, address, account, last visit. Absent
-    // and empty values leave what is stored; rights, greeting and login stay untouched.
+    // Updates what the game reports about a stored player: name, address, account and last visit.
+    // Absent and empty values keep the stored ones; rights, greeting and login are untouched.
     virtual void save_client_sighting(const Client& client) = 0;
     virtual void set_client_group_bits(Id client_id, std::uint64_t group_bits) = 0;
     virtual void set_client_greeting(Id client_id, std::string_view greeting) = 0;
@@ -197,9 +197,9 @@ public:
     virtual std::optional<GameServer> get_server_by_fingerprint(std::string_view fingerprint) = 0;
     // Writes the whole record. To change a stored one use change_server().
     virtual Id save_server(const GameServer& server) = 0;
-    // Reads the record, lets the function change it and writes it back, with nobody in between;
-    // false when there is no such record. The function must not call the store, and may be called
-    // again with a fresh record. The same holds for the other change_ operations.
+    // Atomically reads the record, applies the function and writes it back; false if there is no
+    // such record. The function must not call the store and may be retried with a fresh record. The
+    // same applies to change_hub() and change_bug_job().
     virtual bool change_server(Id id, const std::function<void(GameServer&)>& change) = 0;
     // Stamps last_seen unless the new status is "offline".
     virtual void update_server_status(Id id, std::string_view status,
@@ -236,7 +236,7 @@ public:
     virtual std::vector<PushFailure> save_pushed_players(
         Id server_id, const std::vector<PushedPlayer>& players) = 0;
 
-    // What waits to be sent to the master
+    // Sync queue
     virtual Id enqueue_sync(std::string_view entity_type, std::optional<Id> entity_id,
                             std::string_view action, std::string_view payload,
                             std::optional<Id> server_id) = 0;

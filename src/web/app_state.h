@@ -18,9 +18,9 @@ class Master;
 
 namespace qv::web {
 
-// What the handlers of the web interface work with. They share one, from many threads.
+// The state shared by all request handlers, across threads.
 struct AppState {
-    const QuorvaneConfig config;  // as the file was at the start
+    const QuorvaneConfig config;  // as loaded at start-up
     const std::string config_path;
     Storage& storage;
     const BotContext* const bot_context;   // null on a master

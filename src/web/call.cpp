@@ -18,7 +18,7 @@ void Call::audit(std::string_view action, std::string detail) const {
     entry.action = action;
     entry.detail = std::move(detail);
     try {
-        // A token outlives its account, whose entries then have only a name.
+        // A token can outlive its account; the entry then records only the name.
         if (!app.storage.get_admin_user_by_id(claims.user_id)) {
             entry.admin_user_id.reset();
             if (!claims.sub.empty()) entry.detail += fmt::format(" (by {})", claims.sub);

@@ -14,13 +14,13 @@ namespace qv::web {
 
 using net::Response;
 
-// One request to the API, past its route's guard. The readers answer what cannot be read
-// themselves; a handler reads the path's values first, then the query, then the body.
+// An API request that has passed its route's guard. The accessors throw the matching error response
+// for invalid input; read path values first, then the query, then the body.
 struct Call {
     const AppState& app;
     const net::Request& request;
     net::PathValues path;
-    Claims claims;  // of the caller; empty where anyone is let in
+    Claims claims;  // of the caller; empty on a public route
 
     Storage& storage() const { return app.storage; }
 

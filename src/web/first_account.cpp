@@ -11,7 +11,7 @@
 namespace qv::web {
 namespace {
 
-// A database server has no folder of ours: then it is the configuration file's.
+// Next to a SQLite database, otherwise next to the configuration file.
 std::filesystem::path password_file(const AppState& app) {
     constexpr std::string_view scheme = "sqlite://";
     const std::string& database = app.config.quorvane.database;
@@ -38,10 +38,10 @@ void ensure_first_account(const AppState& app) {
                   {{"username", admin.username}});
         return;
     }
-    // First the file: an account whose password nobody knows would be no use.
+    // Write the file first: an account with a lost password is useless.
     const std::filesystem::path file = password_file(app);
-    std::error_code none_there;
-    std::filesystem::remove(file, none_there);  // an old one would pass on its mode
+    std::error_code ignored;
+    std::filesystem::remove(file, ignored);  // an old file would keep its mode
     replace_file(file, password + "\n", 0600);
     app.storage.save_admin_user(admin);
     log::info("Created the web account; its password is in a file",

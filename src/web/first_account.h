@@ -4,9 +4,9 @@
 
 namespace qv::web {
 
-// Makes the account "admin" when the store has no web account yet: with `admin_password` of [web],
-// else with a random password that is written to the file "initial-admin-password" beside the
-// database, for its owner alone. Throws when the accounts cannot be listed, hashed or saved.
+// Creates the account "admin" if there is no web account yet. Its password is `admin_password` of
+// [web], or else a random one written to the owner-only file "initial-admin-password" next to the
+// database. Throws on any failure.
 void ensure_first_account(const AppState& app);
 
 }  // namespace qv::web

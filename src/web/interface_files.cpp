@@ -43,7 +43,7 @@ const EmbeddedFile& file_for(std::string_view path, std::span<const EmbeddedFile
     return *file;
 }
 
-std::string unpacked(const EmbeddedFile& file) {
+std::string decompress(const EmbeddedFile& file) {
     constexpr int gzip_format = 15 + 16;
     std::string content(file.size, '\0');
     z_stream stream{};
@@ -58,7 +58,7 @@ std::string unpacked(const EmbeddedFile& file) {
     return content;
 }
 
-bool takes_gzip(const net::Request& request) {
+bool accepts_gzip(const net::Request& request) {
     for (const std::string_view coding : split(request.header("accept-encoding"), ',')) {
         const std::string_view name = trim(coding.substr(0, coding.find(';')));
         if (equal_ignoring_ascii_case(name, "gzip")) return !coding.ends_with("q=0");
@@ -66,8 +66,8 @@ bool takes_gzip(const net::Request& request) {
     return false;
 }
 
-// The page runs nothing but its own files, whatever a player's name or a chat line holds, and no
-// other page can show it in a frame. Older browsers do not count websockets as 'self'.
+// Allows only our own scripts, whatever a player name or chat line contains, and forbids framing.
+// Older browsers do not count websockets as 'self'.
 constexpr std::string_view policy =
     "default-src 'self'; connect-src 'self' ws: wss:; base-uri 'none'; form-action 'self'; "
     "frame-ancestors 'none'";
@@ -80,7 +80,7 @@ net::Response interface_file(const net::Request& request, std::span<const Embedd
     }
     const EmbeddedFile& file = file_for(request.path, files);
     const std::string tag = fmt::format("\"{}\"", file.hash);
-    // The build puts a hash into the names of assets: under one name their content never changes.
+    // Asset names contain a content hash, so they can be cached forever.
     const bool lasting = file.path.starts_with("/assets/");
 
     net::Response response;
@@ -93,11 +93,11 @@ net::Response interface_file(const net::Request& request, std::span<const Embedd
         return response;
     }
     response.content_type = content_type(file.path);
-    if (takes_gzip(request)) {
+    if (accepts_gzip(request)) {
         response.headers.push_back({"Content-Encoding", "gzip"});
         response.static_body = file.gzip;
     } else {
-        response.body = unpacked(file);
+        response.body = decompress(file);
     }
     return response;
 }

@@ -7,8 +7,8 @@
 
 namespace qv::web {
 
-// The interface's file for that path; "/index.html" for every path that has none, as the interface
-// knows more pages than there are files.
+// The embedded file for the path, or "/index.html" if there is none, because routing happens in the
+// browser.
 net::Response interface_file(const net::Request& request,
                              std::span<const EmbeddedFile> files = embedded_files());
 

@@ -44,7 +44,7 @@ Json name_in_slot(const std::optional<std::int64_t>& slot, const Clients& client
 
 std::string event_json(const Event& event, const BotContext& bot) {
     const std::string_view type = bot.event_registry.get_key(event.event_type);
-    // What a player's game says of itself may hold his password for the server.
+    // A player's userinfo may contain the server password.
     const bool is_userinfo = type == "EVT_CLIENT_INFO_CHANGE";
     return record::to_json({{"type", type},
                             {"time", event.time},
@@ -74,7 +74,7 @@ LiveFeed::LiveFeed(const Broadcast<Event>& events, const BotContext* bot) {
 
 void LiveFeed::add(std::shared_ptr<net::WebSocket> connection, std::int64_t expires) {
     std::lock_guard lock(mutex_);
-    remove_closed();  // at night hours may pass until the next event
+    remove_closed();  // on an idle server the next event may be hours away
     browsers_.push_back({std::move(connection), expires});
 }
 

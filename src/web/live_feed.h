@@ -21,7 +21,7 @@ namespace qv::web {
 //      "data": "hello"}
 //
 // `type` is the event's key and `time` its UNIX second. The ids are slots; a name is null when
-// nobody is in the slot any more. `data` is null, a text, {"weapon", "damage", "damage_type",
+// the slot is empty. `data` is null, a text, {"weapon", "damage", "damage_type",
 // "hit_location"} for kills and hits, {"old_map", "new_map"} for a new map, or any value for events
 // of that kind; it is null for "EVT_CLIENT_INFO_CHANGE". Browsers that do not keep up are dropped.
 class LiveFeed {
@@ -29,7 +29,7 @@ public:
     // Without a bot there are no events.
     LiveFeed(const Broadcast<Event>& events, const BotContext* bot);
 
-    // The browser hears of everything until its user's sign-in expires, a UNIX second.
+    // The connection receives every event until `expires` (UNIX seconds), when its token ends.
     void add(std::shared_ptr<net::WebSocket> connection, std::int64_t expires);
 
 private:

@@ -11,8 +11,8 @@
 
 namespace qv::web {
 
-// A request that a handler refuses or cannot carry out: answered with the status and
-// {"error": message}. Any other Error that leaves a handler counts as status 500.
+// Thrown by a handler to respond with the status and {"error": message}. Any other Error from a
+// handler becomes status 500.
 class Failure : public Error {
 public:
     Failure(int http_status, const std::string& message) : Error(message), status(http_status) {}
@@ -41,10 +41,10 @@ public:
     using Failure::Failure;
 };
 
-// For a text that is JSON already.
+// For text that is already serialized JSON.
 net::Response json_body(std::string text, int status = 200);
 
-// A generic value, with its keys sorted. Put a record into one with record::to_value().
+// Keys are written in sorted order. Use record::to_value() to embed a record.
 net::Response json(const Json& value, int status = 200);
 
 // A record on its own, with its fields in declared order.

@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::string_view api_root = "/api/v1";
 
-// Throws Failure unless the guard lets the caller in.
+// Throws Failure unless the caller passes the guard.
 Claims admit(const Tokens& tokens, const net::Request& request, Guard guard) {
     if (guard == Guard::Anyone) return {};
     constexpr std::string_view scheme = "Bearer ";
@@ -40,32 +40,32 @@ Router::Router(const AppState& app, RouteTable routes) : app_(app), routes_(rout
 }
 
 Response Router::answer(const net::Request& request) const {
-    Response response = answer_or_refuse(request);
+    Response response = dispatch(request);
     if (response.status == 500) {
         log::error("Request failed",
                    {{"method", request.method}, {"path", request.path}, {"body", response.body}});
     }
-    // Some answers quote the request: no browser may take them for a page.
+    // Some responses echo the request, so browsers must not sniff them as HTML.
     response.headers.push_back({"X-Content-Type-Options", "nosniff"});
     return response;
 }
 
-Response Router::answer_or_refuse(const net::Request& request) const try {
+Response Router::dispatch(const net::Request& request) const try {
     const std::string_view path = request.path;
     if (path == "/ws") return open_live_feed(request);
     if (!path.starts_with("/api/")) return interface_file(request);
-    return answer_api(request, path.starts_with(api_root) ? path.substr(api_root.size()) : "");
+    return dispatch_api(request, path.starts_with(api_root) ? path.substr(api_root.size()) : "");
 } catch (const CommandFailure& failure) {
     return json(CommandResponse{false, failure.what()}, failure.status);
 } catch (const Failure& failure) {
     return json({{"error", failure.what()}}, failure.status);
-} catch (const net::RequestError& refusal) {
-    return Response::text(refusal.status, refusal.what());
+} catch (const net::RequestError& error) {
+    return Response::text(error.status, error.what());
 } catch (const Error& failure) {
     return json({{"error", failure.what()}}, 500);
 }
 
-Response Router::answer_api(const net::Request& request, std::string_view path) const {
+Response Router::dispatch_api(const net::Request& request, std::string_view path) const {
     net::Routes::Match match = paths_.find(request.method == "HEAD" ? "GET" : request.method, path);
     if (match.route == net::Routes::none) {
         if (match.allowed_methods.empty()) throw Failure(404, "Not found");

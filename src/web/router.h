@@ -20,8 +20,8 @@ public:
     Response answer(const net::Request& request) const;
 
 private:
-    Response answer_or_refuse(const net::Request& request) const;
-    Response answer_api(const net::Request& request, std::string_view path) const;
+    Response dispatch(const net::Request& request) const;
+    Response dispatch_api(const net::Request& request, std::string_view path) const;
     Response open_live_feed(const net::Request& request) const;
 
     const AppState& app_;

@@ -18,19 +18,19 @@ class Master;
 
 namespace web {
 
-// What the web server works with. The references must stay valid until start_server() returns.
+// The web server's dependencies. They must stay valid until start_server() returns.
 struct Services {
-    const QuorvaneConfig& config;  // copied at start; later changes of the file do not show
+    const QuorvaneConfig& config;  // copied at start-up
     std::string config_path;
     Storage& storage;
-    Broadcast<Event>& live_events;    // what browsers see as it happens
+    Broadcast<Event>& live_events;    // source of the live feed
     const BotContext* bot = nullptr;  // null in a process that has no game server of its own
     sync::Master* master = nullptr;   // null except on a master
 };
 
-// Serves the web interface, its API and the live feed on the address and port of [web]. Returns
-// only when `stop` is requested; throws Error when it cannot serve, for example because the port is
-// taken. Makes the first account when the store has none.
+// Serves the web interface, its API and the live feed on the address of [web], and creates the
+// first account if there is none. Blocks until `stop` is requested. Throws Error if it cannot
+// start, for example because the port is in use.
 void start_server(const Services& services, std::stop_token stop);
 
 }  // namespace web

@@ -10,7 +10,7 @@
 
 namespace qv::web {
 
-// Who a signed-in browser is. It is trusted until it expires, whatever happens to the account.
+// The identity in a token. It is trusted until it expires, even if the account changes.
 struct Claims {
     std::string sub;  // the user name
     std::int64_t user_id = 0;
@@ -29,12 +29,12 @@ struct Claims {
 // Signs and checks the tokens of the web interface: JSON web tokens with HMAC-SHA-256.
 class Tokens {
 public:
-    // Without a secret a random one is made, and tokens do not survive a restart.
+    // For a configuration without a secret; tokens then do not survive a restart.
     explicit Tokens(std::string secret) : secret_(std::move(secret)) {}
     static std::string random_secret();
 
     std::string issue(const AdminUser& user) const;
-    // Nothing when the token is not ours, was changed, has expired or names another algorithm.
+    // Returns nullopt if the signature or algorithm is wrong or the token has expired.
     std::optional<Claims> check(std::string_view token) const;
 
 private:

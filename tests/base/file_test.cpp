@@ -22,12 +22,12 @@ struct stat facts(const fs::path& path) {
     return facts;
 }
 
-std::size_t entries(const fs::path& folder) {
+std::size_t entries(const fs::path& directory) {
     return static_cast<std::size_t>(
-        std::distance(fs::directory_iterator(folder), fs::directory_iterator()));
+        std::distance(fs::directory_iterator(directory), fs::directory_iterator()));
 }
 
-std::string fault_of(const std::function<void()>& act) {
+std::string error_of(const std::function<void()>& act) {
     try {
         act();
     } catch (const Error& error) {
@@ -36,89 +36,90 @@ std::string fault_of(const std::function<void()>& act) {
     return "none";
 }
 
-TEST(File, ReadsWhatWasWritten) {
-    const test::TempDir folder;
+TEST(File, reads_what_was_written) {
+    const test::TempDir directory;
     const std::string text = std::string(100'000, 'a') + '\0' + "\r\n";
-    replace_file(folder / "new", text);
-    EXPECT_TRUE(read_file(folder / "new") == text);
-    EXPECT_EQ(facts(folder / "new").st_mode & 07777, 0644u);
-    replace_file(folder / "new", "");
-    EXPECT_EQ(read_file(folder / "new"), "");
+    replace_file(directory / "new", text);
+    EXPECT_TRUE(read_file(directory / "new") == text);
+    EXPECT_EQ(facts(directory / "new").st_mode & 07777, 0644u);
+    replace_file(directory / "new", "");
+    EXPECT_EQ(read_file(directory / "new"), "");
     EXPECT_FALSE(read_file("/proc/self/status").empty()) << "a file that claims to be empty";
 }
 
-TEST(File, ReplacesKeepingOwnerModeAndLinks) {
-    const test::TempDir folder;
-    fs::create_directory(folder / "conf");
-    replace_file(folder / "conf/real", "old", 0640);
+TEST(File, replaces_keeping_owner_mode_and_links) {
+    const test::TempDir directory;
+    fs::create_directory(directory / "conf");
+    replace_file(directory / "conf/real", "old", 0640);
     const bool may_give_away = geteuid() == 0;
     EXPECT_EQ(
-        chown((folder / "conf/real").c_str(), may_give_away ? 12 : -1, may_give_away ? 34 : -1), 0);
-    const struct stat before = facts(folder / "conf/real");
-    fs::create_symlink("real", folder / "conf/link");
-    fs::create_symlink("conf/link", folder / "link");
+        chown((directory / "conf/real").c_str(), may_give_away ? 12 : -1, may_give_away ? 34 : -1),
+        0);
+    const struct stat before = facts(directory / "conf/real");
+    fs::create_symlink("real", directory / "conf/link");
+    fs::create_symlink("conf/link", directory / "link");
 
-    replace_file(folder / "link", "new");
+    replace_file(directory / "link", "new");
 
-    EXPECT_TRUE(fs::is_symlink(folder / "link"));
-    EXPECT_TRUE(fs::is_symlink(folder / "conf/link"));
-    EXPECT_EQ(read_file(folder / "conf/real"), "new");
-    const struct stat after = facts(folder / "conf/real");
+    EXPECT_TRUE(fs::is_symlink(directory / "link"));
+    EXPECT_TRUE(fs::is_symlink(directory / "conf/link"));
+    EXPECT_EQ(read_file(directory / "conf/real"), "new");
+    const struct stat after = facts(directory / "conf/real");
     EXPECT_EQ(after.st_mode, before.st_mode);
     EXPECT_EQ(after.st_uid, before.st_uid);
     EXPECT_EQ(after.st_gid, before.st_gid);
 
-    fs::create_symlink("conf/yet to come", folder / "early");
-    replace_file(folder / "early", "here");
-    EXPECT_EQ(read_file(folder / "conf/yet to come"), "here");
+    fs::create_symlink("conf/yet to come", directory / "early");
+    replace_file(directory / "early", "here");
+    EXPECT_EQ(read_file(directory / "conf/yet to come"), "here");
 }
 
-TEST(File, LeavesTheOldFileWhenTheNewOneDoesNotFit) {
-    const test::TempDir folder;
-    replace_file(folder / "file", "old");
+TEST(File, leaves_the_old_file_when_the_new_one_does_not_fit) {
+    const test::TempDir directory;
+    replace_file(directory / "file", "old");
     rlimit before{};
     getrlimit(RLIMIT_FSIZE, &before);
     const auto handler = std::signal(SIGXFSZ, SIG_IGN);
     const rlimit small{1000, before.rlim_max};
     setrlimit(RLIMIT_FSIZE, &small);
     const std::string error =
-        fault_of([&] { replace_file(folder / "file", std::string(5000, 'x')); });
+        error_of([&] { replace_file(directory / "file", std::string(5000, 'x')); });
     setrlimit(RLIMIT_FSIZE, &before);
     std::signal(SIGXFSZ, handler);
 
     EXPECT_EQ(error, "File too large (os error 27)");
-    EXPECT_EQ(read_file(folder / "file"), "old");
-    EXPECT_EQ(entries(folder.path()), 1u) << "nothing is left beside it";
+    EXPECT_EQ(read_file(directory / "file"), "old");
+    EXPECT_EQ(entries(directory.path()), 1u) << "nothing is left beside it";
 }
 
-TEST(File, SaysWhatIsWrong) {
-    const test::TempDir folder;
-    fs::create_directory(folder / "folder");
-    fs::create_symlink("loop", folder / "loop");
+TEST(File, reports_the_cause_of_an_error) {
+    const test::TempDir directory;
+    fs::create_directory(directory / "directory");
+    fs::create_symlink("loop", directory / "loop");
     struct Case {
         const char* name;
         const char* reading;
         const char* replacing;
     };
     for (const Case& c : {
-             Case{"folder", "Is a directory (os error 21)", "Is a directory (os error 21)"},
+             Case{"directory", "Is a directory (os error 21)", "Is a directory (os error 21)"},
              Case{"no/file", "No such file or directory (os error 2)",
                   "No such file or directory (os error 2)"},
              Case{"loop", "Too many levels of symbolic links (os error 40)",
                   "Too many levels of symbolic links (os error 40)"},
          }) {
-        EXPECT_EQ(fault_of([&] { read_file(folder / c.name); }), c.reading);
-        EXPECT_EQ(fault_of([&] { replace_file(folder / c.name, "x"); }), c.replacing);
+        EXPECT_EQ(error_of([&] { read_file(directory / c.name); }), c.reading);
+        EXPECT_EQ(error_of([&] { replace_file(directory / c.name, "x"); }), c.replacing);
     }
 
-    ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
-    EXPECT_EQ(fault_of([&] { replace_file(folder / "pipe", "x"); }),
+    ASSERT_EQ(mkfifo((directory / "pipe").c_str(), 0600), 0);
+    EXPECT_EQ(error_of([&] { replace_file(directory / "pipe", "x"); }),
               "Invalid argument (os error 22)");
-    EXPECT_TRUE(fs::is_fifo(folder / "pipe"));
-    EXPECT_EQ(entries(folder.path()), 3u) << "nothing is left beside them";
+    EXPECT_TRUE(fs::is_fifo(directory / "pipe"));
+    EXPECT_EQ(entries(directory.path()), 3u) << "nothing is left beside them";
 }
 
-TEST(File, ExpandsOnlyTheOwnHome) {
+TEST(File, expands_only_the_current_users_home) {
     const std::string home = std::getenv("HOME") ? std::getenv("HOME") : "";
     setenv("HOME", "/home/bot", 1);
     EXPECT_EQ(expand_home("~/logs/games.log"), "/home/bot/logs/games.log");

@@ -36,7 +36,7 @@ TEST(LogValues, are_truncated_when_very_long) {
     EXPECT_TRUE(capture.text().ends_with("xx...[100000B] next=1\n"));
 }
 
-TEST(Log, ShowsMessageAndFieldsOnOneLine) {
+TEST(Log, shows_message_and_fields_on_one_line) {
     const log::Capture capture;
     log::info("Player kicked", {{"cid", 3}, {"name", "bob"}, {"reason", "too loud"}}, in_rcon);
     log::error("Stopped", {{"empty", ""}, {"ratio", 1.5}, {"on", true}}, in_main);
@@ -47,7 +47,7 @@ TEST(Log, ShowsMessageAndFieldsOnOneLine) {
               " WARN parsers: Odd line\n");
 }
 
-TEST(Log, LetsNoValueForgeALineOrAField) {
+TEST(Log, escapes_values_that_could_forge_lines_or_fields) {
     const log::Capture capture;
     log::info("Name", {{"name", "a\nERROR main: b"}, {"id", "x=1"}, {"quote", "a\" b=\\"}},
               in_main);
@@ -57,7 +57,7 @@ TEST(Log, LetsNoValueForgeALineOrAField) {
               " INFO main: Name name=\\u{1b}[31m\\u{9b}\uFFFD\u00E4\n");
 }
 
-TEST(Log, FiltersByLevelAndRoom) {
+TEST(Log, filters_by_level_and_module) {
     struct Case {
         const char* filter;
         log::Level rcon;  // the least level that is shown
@@ -83,11 +83,11 @@ TEST(Log, FiltersByLevelAndRoom) {
     set_filter(nullptr);
 }
 
-TEST(Log, WritesWholeLinesFromManyThreads) {
-    const test::TempDir folder;
+TEST(Log, writes_whole_lines_from_many_threads) {
+    const test::TempDir directory;
     fflush(stdout);
     const Descriptor terminal(dup(STDOUT_FILENO));
-    const Descriptor file(open((folder / "log").c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600));
+    const Descriptor file(open((directory / "log").c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600));
     dup2(file.get(), STDOUT_FILENO);
     {
         std::vector<std::jthread> threads;
@@ -100,7 +100,7 @@ TEST(Log, WritesWholeLinesFromManyThreads) {
     }
     dup2(terminal.get(), STDOUT_FILENO);
 
-    const std::string text = read_file(folder / "log");
+    const std::string text = read_file(directory / "log");
     const std::vector<std::string_view> written = lines(text);
     EXPECT_EQ(written.size(), 1600u);
     const std::string end = "Z  INFO main: Line value=" + std::string(500, 'x');

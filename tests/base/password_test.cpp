@@ -7,7 +7,7 @@
 namespace qv {
 namespace {
 
-TEST(Password, IsKnownByItsHashAlone) {
+TEST(Password, is_verified_against_its_hash) {
     const std::string hash = hash_password("pass wörd", 4);
     EXPECT_TRUE(hash.starts_with("$2b$04$")) << hash;
     EXPECT_EQ(hash.size(), 60U);

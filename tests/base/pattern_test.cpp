@@ -15,7 +15,7 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-TEST(Pattern, FindsTextsWithUnicodeClasses) {
+TEST(Pattern, finds_texts_with_unicode_classes) {
     struct Case {
         std::string_view pattern;
         std::string_view text;
@@ -36,7 +36,7 @@ TEST(Pattern, FindsTextsWithUnicodeClasses) {
     EXPECT_TRUE(Pattern("^\u0436A", Pattern::Case::ignored).found_in("\u0416a"));
 }
 
-TEST(Pattern, HandsOutGroups) {
+TEST(Pattern, returns_capture_groups) {
     const Pattern pattern(R"(^(?P<slot>\d+)(?: (?<name>\w+))?( x)?)");
     const auto match = pattern.match("12 bob!");
     ASSERT_TRUE(match);
@@ -47,7 +47,7 @@ TEST(Pattern, HandsOutGroups) {
     EXPECT_THROW(pattern.group("nmae"), Error);
 }
 
-TEST(Pattern, GivesTheEnginesReasonForABadPattern) {
+TEST(Pattern, reports_why_a_pattern_is_invalid) {
     try {
         Pattern("(a");
         FAIL();
@@ -56,15 +56,16 @@ TEST(Pattern, GivesTheEnginesReasonForABadPattern) {
     }
 }
 
-TEST(Pattern, GivesUpOnATextThatWouldTakeForever) {
+TEST(Pattern, limits_catastrophic_backtracking) {
     const log::Capture capture;
     const auto started = std::chrono::steady_clock::now();
     EXPECT_FALSE(Pattern("^(a+)+$").found_in(std::string(50, 'a') + "!"));
     EXPECT_LT(std::chrono::steady_clock::now() - started, std::chrono::seconds(5));
-    EXPECT_THAT(capture.text(), HasSubstr("WARN base: Pattern gave up on a text pattern=^(a+)+$"));
+    EXPECT_THAT(capture.text(),
+                HasSubstr("WARN base: Pattern match exceeded its limit pattern=^(a+)+$"));
 }
 
-TEST(Pattern, ServesManyThreadsAtOnce) {
+TEST(Pattern, is_thread_safe) {
     const Pattern pattern(R"((\w+)=(\d+))");
     std::vector<std::jthread> threads;
     for (int i = 0; i < 8; ++i) {

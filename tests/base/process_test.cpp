@@ -22,19 +22,19 @@ ProcessResult shell(const std::string& script, ProcessOptions options = {}) {
     return run_process({"/bin/sh", "-c", script}, std::move(options));
 }
 
-// False also for a process that has ended and that nobody has reaped yet.
+// False for a zombie too.
 bool runs(const std::string& process) {
     const std::filesystem::path status = "/proc/" + std::string(trim(process)) + "/stat";
     return std::filesystem::exists(status) && read_file(status).find(") Z ") == std::string::npos;
 }
 
-TEST(Process, GivesArgumentsAsTheyAre) {
+TEST(Process, passes_arguments_verbatim) {
     const ProcessResult result = run_process({"printf", "%s|", "a b", "$(id)", "", "*"});
     EXPECT_EQ(result.output, "a b|$(id)||*|");
     EXPECT_EQ(result.status, 0);
 }
 
-TEST(Process, TellsHowTheProcessEnded) {
+TEST(Process, reports_the_exit_status) {
     const ProcessResult failed = shell("echo out; echo bad >&2; exit 3");
     EXPECT_EQ(failed.status, 3);
     EXPECT_EQ(failed.output, "out\n");
@@ -42,7 +42,7 @@ TEST(Process, TellsHowTheProcessEnded) {
     EXPECT_EQ(shell("kill -TERM $$").status, 128 + SIGTERM);
 }
 
-TEST(Process, FeedsAndReadsMoreThanPipesHold) {
+TEST(Process, transfers_more_than_the_pipe_capacity) {
     ProcessOptions options;
     options.input = std::string(3'000'000, 'x') + "end";
     const std::string input = options.input;
@@ -51,23 +51,23 @@ TEST(Process, FeedsAndReadsMoreThanPipesHold) {
     EXPECT_TRUE(result.errors == input);
 }
 
-TEST(Process, BearsAProcessThatDoesNotReadItsInput) {
+TEST(Process, tolerates_unread_input) {
     ProcessOptions options;
     options.input = std::string(1'000'000, 'x');
     EXPECT_EQ(shell("exec <&-; echo done", std::move(options)).output, "done\n");
 }
 
-TEST(Process, KeepsOutputUpToItsLimit) {
+TEST(Process, keeps_output_up_to_its_limit) {
     ProcessOptions options;
     options.output_limit = 10;
-    std::size_t heard = 0;
-    options.on_output = [&](std::string_view piece) { heard += piece.size(); };
+    std::size_t received = 0;
+    options.on_output = [&](std::string_view piece) { received += piece.size(); };
     const ProcessResult result = shell("head -c 1000000 /dev/zero", std::move(options));
     EXPECT_EQ(result.output, std::string(10, '\0'));
-    EXPECT_EQ(heard, 1'000'000u);
+    EXPECT_EQ(received, 1'000'000u);
 }
 
-TEST(Process, KillsTheWholeFamilyAtTheTimeout) {
+TEST(Process, kills_the_process_group_on_timeout) {
     ProcessOptions options;
     options.timeout = 300ms;
     const ProcessResult result =
@@ -79,7 +79,7 @@ TEST(Process, KillsTheWholeFamilyAtTheTimeout) {
     EXPECT_FALSE(runs(result.output));
 }
 
-TEST(Process, EndsWhenAskedToStop) {
+TEST(Process, ends_when_asked_to_stop) {
     std::stop_source source;
     ProcessOptions options;
     options.stop = source.get_token();
@@ -89,7 +89,7 @@ TEST(Process, EndsWhenAskedToStop) {
     EXPECT_LT(std::chrono::steady_clock::now() - started, 10s);
 }
 
-TEST(Process, DoesNotWaitForWhatIsLeftRunning) {
+TEST(Process, does_not_wait_for_background_children) {
     const auto started = std::chrono::steady_clock::now();
     const ProcessResult result = shell("sleep 60 & echo $!");
     EXPECT_LT(std::chrono::steady_clock::now() - started, 10s);
@@ -97,13 +97,13 @@ TEST(Process, DoesNotWaitForWhatIsLeftRunning) {
     kill(parse_number<pid_t>(trim(result.output)).value(), SIGKILL);
 }
 
-TEST(Process, InheritsOnlyStandardDescriptors) {
+TEST(Process, inherits_only_standard_descriptors) {
     const Descriptor forgotten(open("/dev/null", O_RDONLY));  // without close-on-exec
     const ProcessResult result = run_process({"ls", "/proc/self/fd"});
-    EXPECT_EQ(result.output, "0\n1\n2\n3\n") << "3 is the folder that ls reads";
+    EXPECT_EQ(result.output, "0\n1\n2\n3\n") << "3 is the directory that ls reads";
 }
 
-TEST(Process, StartsInItsFolderWithItsEnvironment) {
+TEST(Process, applies_directory_and_environment) {
     ProcessOptions options;
     options.directory = "/usr";
     options.environment = {"HOME=/nowhere", "QV_TEST=a=b"};
@@ -111,13 +111,13 @@ TEST(Process, StartsInItsFolderWithItsEnvironment) {
               "/usr\n/nowhere a=b\n1\n");
 }
 
-TEST(Process, ReportsAProgramThatCannotBeStarted) {
+TEST(Process, reports_a_program_that_cannot_be_started) {
     for (const char* program : {"/no/such/program", "/etc/passwd", "no-such-program"}) {
         EXPECT_THROW(run_process({program}), Error) << program;
     }
 }
 
-TEST(Process, LeavesNoProcessBehindWhenAListenerFails) {
+TEST(Process, leaves_no_process_behind_when_a_listener_fails) {
     ProcessOptions options;
     std::string process;
     options.on_output = [&](std::string_view piece) {
@@ -128,7 +128,7 @@ TEST(Process, LeavesNoProcessBehindWhenAListenerFails) {
     EXPECT_FALSE(runs(process));
 }
 
-TEST(Process, RunsManyAtOnce) {
+TEST(Process, runs_many_at_once) {
     std::vector<std::jthread> threads;
     for (int i = 0; i < 8; ++i) {
         threads.push_back(start_thread("runner", [i](std::stop_token) {

@@ -9,14 +9,14 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-TEST(Text, TrimsUnicodeWhiteSpace) {
+TEST(Text, trims_unicode_white_space) {
     EXPECT_EQ(trim("\u3000 \t\n bot \u00A0\u2003\u0085"), "bot");
     EXPECT_EQ(trim(" \u3000 "), "");
     EXPECT_EQ(trim("\xA0 x \xA0"), "\xA0 x \xA0") << "a stray byte is no white space";
     EXPECT_EQ(trim("\u200Bx"), "\u200Bx") << "nor is what has no width";
 }
 
-TEST(Text, LowersAllLetters) {
+TEST(Text, lower_cases_unicode) {
     EXPECT_EQ(lower("AZaz[@`{09"), "azaz[@`{09");
     EXPECT_EQ(lower("\u00C4\u0416\u1E9E \xFF Q"), "\u00E4\u0436\u00DF \xFF q");
     EXPECT_EQ(lower("\u0130"), "i\u0307");
@@ -27,7 +27,7 @@ TEST(Text, LowersAllLetters) {
     EXPECT_FALSE(contains_ignoring_case("abc", "abcd"));
 }
 
-TEST(Text, RepairsEachInvalidSequenceOnce) {
+TEST(Text, repairs_each_invalid_sequence_once) {
     struct Case {
         std::string_view text;
         std::string_view repaired;
@@ -46,7 +46,7 @@ TEST(Text, RepairsEachInvalidSequenceOnce) {
     }
 }
 
-TEST(Text, SplitsTextsApart) {
+TEST(Text, splits_texts_apart) {
     EXPECT_THAT(split("a,,b,", ','), ElementsAre("a", "", "b", ""));
     EXPECT_THAT(split("", ','), ElementsAre(""));
     EXPECT_THAT(lines("a\r\n\nb\r\r"), ElementsAre("a", "", "b\r"));
@@ -57,17 +57,17 @@ TEST(Text, SplitsTextsApart) {
     EXPECT_THAT(words(" "), IsEmpty());
 }
 
-TEST(Text, KeepsTextsOnOneLine) {
+TEST(Text, keeps_texts_on_one_line) {
     EXPECT_EQ(one_line("say\n\"quit\"\r\x1B[0m\u0085\u2028\u00E4"), "say \"quit\"  [0m  \u00E4");
 }
 
-TEST(Text, ReplacesFromLeftToRight) {
+TEST(Text, replaces_from_left_to_right) {
     EXPECT_EQ(replace_all("aaa", "aa", "b"), "ba");
     EXPECT_EQ(replace_all("a.b", ".", ".."), "a..b");
     EXPECT_EQ(replace_all("ab", "", "x"), "ab");
 }
 
-TEST(Text, ReadsWholeNumbersOnly) {
+TEST(Text, reads_whole_numbers_only) {
     EXPECT_EQ(parse_number<int>("+7"), 7);
     EXPECT_EQ(parse_number<int>("-7"), -7);
     EXPECT_EQ(parse_number<std::uint16_t>("65535"), 65535);

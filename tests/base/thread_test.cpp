@@ -12,7 +12,7 @@
 namespace qv {
 namespace {
 
-TEST(Thread, CarriesItsNameAndStopsWhenItsOwnerGoes) {
+TEST(Thread, is_named_and_stops_on_destruction) {
     std::string name(16, '\0');
     std::atomic<bool> cut_short = false;
     {
@@ -25,13 +25,13 @@ TEST(Thread, CarriesItsNameAndStopsWhenItsOwnerGoes) {
     EXPECT_TRUE(cut_short);
 }
 
-TEST(Thread, LogsWhatEndedIt) {
+TEST(Thread, logs_an_uncaught_exception) {
     const log::Capture capture;
     start_thread("poller", [](std::stop_token) { throw Error("no answer"); }).join();
     EXPECT_THAT(capture.text(), testing::HasSubstr("thread=poller error=\"no answer\""));
 }
 
-TEST(Thread, SleepsItsTimeWhenNobodyStopsIt) {
+TEST(Thread, sleeps_the_full_duration_without_a_stop) {
     const auto started = std::chrono::steady_clock::now();
     EXPECT_TRUE(sleep_for(std::chrono::milliseconds(30), std::stop_token()));
     EXPECT_GE(std::chrono::steady_clock::now() - started, std::chrono::milliseconds(30));

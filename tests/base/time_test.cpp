@@ -5,7 +5,7 @@
 namespace qv {
 namespace {
 
-TEST(Time, ReadsAndWritesRfc3339) {
+TEST(Time, reads_and_writes_rfc3339) {
     struct Case {
         std::string_view text;
         std::string_view written;
@@ -28,7 +28,7 @@ TEST(Time, ReadsAndWritesRfc3339) {
     }
 }
 
-TEST(Time, SaysWhyATextIsNoRfc3339Time) {
+TEST(Time, reports_rfc3339_errors) {
     struct Case {
         std::string_view text;
         std::string_view error;
@@ -57,7 +57,7 @@ TEST(Time, SaysWhyATextIsNoRfc3339Time) {
     }
 }
 
-TEST(Time, WritesTheFormsOfStoredColumns) {
+TEST(Time, formats_times_for_database_columns) {
     const Time time = parse_rfc3339("1969-12-31T23:59:58.250Z").value();
     EXPECT_EQ(sql_time(time), "1969-12-31 23:59:58");
     EXPECT_EQ(rfc3339_offset(time), "1969-12-31T23:59:58.250+00:00");

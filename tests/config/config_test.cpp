@@ -32,7 +32,7 @@ port = 27960
 rcon_password = "p"
 )";
 
-TEST(Config, takes_its_defaults_for_all_that_is_missing) {
+TEST(Config, uses_defaults_for_missing_keys) {
     const auto config = QuorvaneConfig::from_text(minimal);
 
     EXPECT_EQ(config.quorvane.bot_prefix, "^2QVX:^3");
@@ -66,7 +66,7 @@ name = "spam"
 }
 
 // A thread that waits for one of these periods must neither spin nor overflow the clock.
-TEST(Config, moves_periods_into_their_bounds_and_says_so) {
+TEST(Config, clamps_periods_with_a_warning) {
     const auto delay = [](const std::string& value) {
         return QuorvaneConfig::from_text(minimal + "delay = " + value).server.delay;
     };
@@ -97,7 +97,7 @@ heartbeat_interval = 0
     EXPECT_EQ(config.client->heartbeat_interval, 1u);
 }
 
-TEST(Config, takes_an_empty_secret_for_none) {
+TEST(Config, treats_an_empty_secret_as_absent) {
     const auto config = QuorvaneConfig::from_text(minimal + R"(
 [web]
 jwt_secret = ""
@@ -139,7 +139,7 @@ TEST(RunMode, is_read_in_any_case) {
 
 // Adds the keys of the record that the table lacks to `missing`.
 template <class Section>
-void look_for_keys(const Json& table, std::vector<std::string>& missing) {
+void collect_missing_keys(const Json& table, std::vector<std::string>& missing) {
     Section::table().fields.apply([&](const auto&... field) {
         const auto look = [&](std::string_view key) {
             if (!table.contains(key)) missing.emplace_back(key);
@@ -164,17 +164,17 @@ TEST(ExampleFile, loads_as_it_is_and_with_every_setting_in_use) {
 
     const Json file = record::from_toml<Json>(everything);
     std::vector<std::string> missing;
-    look_for_keys<QuorvaneConfig>(file, missing);
-    look_for_keys<QuorvaneSection>(file["quorvane"], missing);
-    look_for_keys<ServerSection>(file["server"], missing);
-    look_for_keys<WebSection>(file["web"], missing);
-    look_for_keys<UpdateSection>(file["update"], missing);
-    look_for_keys<MasterSection>(file["master"], missing);
-    look_for_keys<ClientSection>(file["client"], missing);
-    look_for_keys<HubSection>(file["hub"], missing);
-    look_for_keys<MapRepoSection>(file["map_repo"], missing);
-    look_for_keys<AiBugSection>(file["aibug"], missing);
-    look_for_keys<PluginConfig>(file["plugins"][0], missing);
+    collect_missing_keys<QuorvaneConfig>(file, missing);
+    collect_missing_keys<QuorvaneSection>(file["quorvane"], missing);
+    collect_missing_keys<ServerSection>(file["server"], missing);
+    collect_missing_keys<WebSection>(file["web"], missing);
+    collect_missing_keys<UpdateSection>(file["update"], missing);
+    collect_missing_keys<MasterSection>(file["master"], missing);
+    collect_missing_keys<ClientSection>(file["client"], missing);
+    collect_missing_keys<HubSection>(file["hub"], missing);
+    collect_missing_keys<MapRepoSection>(file["map_repo"], missing);
+    collect_missing_keys<AiBugSection>(file["aibug"], missing);
+    collect_missing_keys<PluginConfig>(file["plugins"][0], missing);
     EXPECT_THAT(missing, testing::IsEmpty());
 }
 

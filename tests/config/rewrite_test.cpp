@@ -49,11 +49,11 @@ protected:
 
     std::string text() const { return read_file(path_); }
 
-    test::TempDir folder_;
-    const std::filesystem::path path_ = folder_ / "quorvane.toml";
+    test::TempDir directory_;
+    const std::filesystem::path path_ = directory_ / "quorvane.toml";
 };
 
-TEST_F(RewriteConfig, changes_what_it_is_told_and_keeps_the_type_of_all_else) {
+TEST_F(RewriteConfig, applies_the_change_and_preserves_other_types) {
     EXPECT_TRUE(rewrite_config(path_, [](Json& file) {
         file["update"]["channel"] = "dev";
         file["server"]["delay"] = nullptr;
@@ -124,7 +124,7 @@ TEST_F(RewriteConfig, leaves_the_old_file_when_the_disk_is_full_half_way) {
     setrlimit(RLIMIT_FSIZE, &usual);
 
     EXPECT_EQ(text(), original);
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_.path()), {}), 1);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(directory_.path()), {}), 1);
 }
 
 TEST_F(RewriteConfig, loses_no_change_of_writers_in_several_threads_and_processes) {

@@ -8,7 +8,7 @@
 #include "support/paths.h"
 #include "support/temp_dir.h"
 
-// What the process says and returns when it cannot start, or was only asked something.
+// Output and exit status when the process cannot start or only prints information.
 namespace qv {
 namespace {
 
@@ -22,12 +22,12 @@ protected:
     ProcessResult run(std::vector<std::string> arguments) const {
         arguments.insert(arguments.begin(), test::quorvane_executable());
         ProcessOptions options;
-        options.directory = folder_.path();
+        options.directory = directory_.path();
         options.environment = {"QV_LOG=info"};
         return run_process(arguments, options);
     }
 
-    test::TempDir folder_;
+    test::TempDir directory_;
 };
 
 const std::string server = R"(
@@ -43,7 +43,7 @@ database = "sqlite://b.db"
 logfile = ""
 )" + server;
 
-TEST_F(StartUp, tells_its_build) {
+TEST_F(StartUp, prints_its_build_hash) {
     const auto result = run({"--build-hash", "missing.toml", "--mode", "MASTER"});
     EXPECT_EQ(result.status, 0);
     EXPECT_EQ(result.errors, "");
@@ -52,7 +52,7 @@ TEST_F(StartUp, tells_its_build) {
                 MatchesRegex("2\\.0\\.0-[0-9a-f]{8}-[0-9]{14}\n"));
 }
 
-TEST_F(StartUp, explains_its_arguments) {
+TEST_F(StartUp, prints_help) {
     const auto result = run({"--help"});
     EXPECT_EQ(result.status, 0);
     EXPECT_EQ(result.errors, "");
@@ -107,7 +107,7 @@ TEST_F(StartUp, refuses_a_file_that_does_not_load) {
              {"[server]\nport = '''1\nrcon_password = 'hunter2'\n'''",
               "server.port: invalid type: ***, expected u16 at line 2 column 8"},
          }) {
-        replace_file(folder_ / "bot.toml", text);
+        replace_file(directory_ / "bot.toml", text);
         const auto result = run({"bot.toml"});
         EXPECT_EQ(result.status, 1);
         EXPECT_EQ(result.errors,
@@ -160,7 +160,7 @@ TEST_F(StartUp, refuses_a_file_without_what_its_run_mode_needs) {
              {"hub", "[hub]\nhub_name = 'h'\n" + url + paths,
               "Error: this version cannot run in hub mode yet"},
          }) {
-        replace_file(folder_ / "quorvane.toml", minimal + table);
+        replace_file(directory_ / "quorvane.toml", minimal + table);
         const auto result = run({"--mode", mode});
         EXPECT_EQ(result.status, 1);
         EXPECT_EQ(result.errors, reason + "\n");

@@ -19,7 +19,7 @@ class Minting : public testing::Test {
 protected:
     std::string openssl(const std::string& arguments) const {
         const auto result =
-            run_process({"sh", "-c", "openssl " + arguments}, {.directory = folder.path()});
+            run_process({"sh", "-c", "openssl " + arguments}, {.directory = directory.path()});
         EXPECT_EQ(result.status, 0) << arguments << ": " << result.errors;
         return result.output;
     }
@@ -29,14 +29,14 @@ protected:
     }
 
     CertFiles mint(const std::string& name, const std::string& key_file = "ca.key") const {
-        const CertFiles files =
-            generate_client_cert(read_file(folder / "ca.pem"), read_file(folder / key_file), name);
-        replace_file(folder / "bot.pem", files.cert_pem);
-        replace_file(folder / "bot.key", files.key_pem);
+        const CertFiles files = generate_client_cert(read_file(directory / "ca.pem"),
+                                                     read_file(directory / key_file), name);
+        replace_file(directory / "bot.pem", files.cert_pem);
+        replace_file(directory / "bot.key", files.key_pem);
         return files;
     }
 
-    test::TempDir folder;
+    test::TempDir directory;
 };
 
 TEST_F(Minting, openssl_accepts_the_certificate_for_every_type_of_ca_key) {
@@ -51,7 +51,7 @@ TEST_F(Minting, openssl_accepts_the_certificate_for_every_type_of_ca_key) {
         EXPECT_THAT(openssl("x509 -in bot.pem -noout -text -fingerprint -sha256"),
                     AllOf(HasSubstr(signature), HasSubstr("CN = hub:7:ctf1, O = Quorvane"),
                           HasSubstr("Key Usage: critical"), HasSubstr(files.fingerprint)));
-        EXPECT_EQ(cert_fingerprint(folder / "bot.pem"), files.fingerprint);
+        EXPECT_EQ(cert_fingerprint(directory / "bot.pem"), files.fingerprint);
         EXPECT_EQ(openssl("pkey -in bot.key -pubout"), openssl("x509 -in bot.pem -noout -pubkey"));
     }
 }
@@ -74,7 +74,7 @@ TEST_F(Minting, refuses_unusable_keys_without_prompting) {
     EXPECT_THAT([&] { mint("a", "other.key"); },
                 ThrowsMessage<Error>(HasSubstr("does not belong")));
 
-    const TlsFiles files{folder / "ca.pem", folder / "encrypted.key", folder / "ca.pem"};
+    const TlsFiles files{directory / "ca.pem", directory / "encrypted.key", directory / "ca.pem"};
     EXPECT_THAT([&] { server_tls_context(files); },
                 ThrowsMessage<Error>(HasSubstr("No private key found in")));
 }

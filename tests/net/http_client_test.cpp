@@ -41,7 +41,7 @@ protected:
     HttpServer server{{.name = "test", .address = "127.0.0.1:0"}, answer};
 };
 
-TEST_F(Client, HandsBackEveryAnswer) {
+TEST_F(Client, returns_responses_of_any_status) {
     const HttpClient client({.headers = {"X-Key: 5"}});
     EXPECT_EQ(client.get(url("/a?b")).body, "GET /a  5 ");
     EXPECT_EQ(client.post(url("/a"), "{}").body, "POST /a application/json 5 {}");
@@ -51,12 +51,12 @@ TEST_F(Client, HandsBackEveryAnswer) {
     EXPECT_FALSE(missing.ok());
 }
 
-TEST_F(Client, FollowsOnlyAsManyRedirectsAsAllowed) {
+TEST_F(Client, follows_only_as_many_redirects_as_allowed) {
     EXPECT_EQ(HttpClient().get(url("/moved")).status, 302);
     EXPECT_EQ(HttpClient({.redirects = 1}).get(url("/moved")).body, "GET /there   ");
 }
 
-TEST_F(Client, ThrowsWhenNoWholeAnswerComes) {
+TEST_F(Client, throws_without_a_complete_response) {
     EXPECT_THROW(HttpClient({.timeout = 100ms}).get(url("/wait")), HttpError);
     EXPECT_THROW(HttpClient({.size_limit = 999}).get(url("/long")), HttpError);
     EXPECT_EQ(HttpClient({.size_limit = 1000}).get(url("/long")).body.size(), 1000U);
@@ -64,7 +64,7 @@ TEST_F(Client, ThrowsWhenNoWholeAnswerComes) {
     EXPECT_THROW(HttpClient().get("file:///etc/passwd"), HttpError);
 }
 
-TEST_F(Client, StopsWaitingWhenAsked) {
+TEST_F(Client, stops_waiting_when_asked) {
     std::stop_source stop;
     const std::jthread stopper([&] {
         std::this_thread::sleep_for(50ms);

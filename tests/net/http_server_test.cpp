@@ -30,7 +30,7 @@ ServerOptions options() {
     return {.name = "test", .address = "127.0.0.1:0"};
 }
 
-// Tells what it was asked.
+// Responds with a summary of the request.
 Response echo(const Request& request) {
     return Response::text(
         200,
@@ -38,7 +38,7 @@ Response echo(const Request& request) {
                     request.body_too_large ? "too large" : request.body, request.header("X-TEST")));
 }
 
-TEST(HttpServer, AnswersOneRequestAfterAnotherOnOneConnection) {
+TEST(HttpServer, answers_one_request_after_another_on_one_connection) {
     const HttpServer server(options(), echo);
     Wire wire(server.port());
     wire.send("GET /a%20b?c=d%20e HTTP/1.1\r\nHost: x\r\nx-test: yes\r\n\r\n" + get_hello);
@@ -49,7 +49,7 @@ TEST(HttpServer, AnswersOneRequestAfterAnotherOnOneConnection) {
     EXPECT_THAT(wire.read_to("[] "), StartsWith("HTTP/1.1 200 OK"));
 }
 
-TEST(HttpServer, TakesRequestsOfEveryFormAndRefusesTheRest) {
+TEST(HttpServer, accepts_valid_framing_and_rejects_the_rest) {
     ServerOptions small = options();
     small.body_limit = 100;
     const HttpServer server(small, echo);
@@ -69,7 +69,7 @@ TEST(HttpServer, TakesRequestsOfEveryFormAndRefusesTheRest) {
               "100 Continue\r\n\r\nHTTP/1.1 200 OK", true},
              {"GET / HTTP/1.0\r\n\r\n", "HTTP/1.0 200 OK", false},
              {"GET / HTTP/1.1\r\nConnection: close\r\n\r\n", "200 OK", false},
-             // The handler decides what it says to a body that it does not get.
+             // The handler decides how to respond to an oversized body.
              {"POST / HTTP/1.1\r\nContent-Length: 20000\r\n\r\n" + long_text, "[too large]", false},
              {"POST / HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n4e20\r\n" + long_text,
               "[too large]", false},
@@ -105,11 +105,11 @@ TEST(HttpServer, TakesRequestsOfEveryFormAndRefusesTheRest) {
     }
 }
 
-TEST(HttpServer, HangsUpOnThoseWhoTakeTheirTime) {
-    ServerOptions hasty = options();
-    hasty.idle = 1s;
-    hasty.transfer = 1s;
-    const HttpServer server(hasty, echo);
+TEST(HttpServer, closes_slow_connections) {
+    ServerOptions short_timeouts = options();
+    short_timeouts.idle = 1s;
+    short_timeouts.transfer = 1s;
+    const HttpServer server(short_timeouts, echo);
     for (const char* const beginning :
          {"", "GET / HT", "POST / HTTP/1.1\r\nContent-Length: 5\r\n\r\nhe"}) {
         Wire wire(server.port());
@@ -120,13 +120,13 @@ TEST(HttpServer, HangsUpOnThoseWhoTakeTheirTime) {
     }
 }
 
-TEST(HttpServer, KeepsOthersQuickWhileHandlersWait) {
-    std::latch let_go(1);
+TEST(HttpServer, stays_responsive_while_handlers_block) {
+    std::latch release(1);
     std::latch waiting(60);
     const HttpServer server(options(), [&](const Request& request) {
         if (request.path == "/wait") {
             waiting.count_down();
-            let_go.wait();
+            release.wait();
         }
         return echo(request);
     });
@@ -138,11 +138,11 @@ TEST(HttpServer, KeepsOthersQuickWhileHandlersWait) {
     Wire quick(server.port());
     quick.send(get_hello);
     EXPECT_THAT(quick.read_to("GET /hello"), HasSubstr("200 OK"));
-    let_go.count_down();
+    release.count_down();
     for (Wire& waiter : waiters) EXPECT_THAT(waiter.read_to("GET /wait"), HasSubstr("200 OK"));
 }
 
-TEST(HttpServer, TakesTurnsWhenEveryWorkerIsBusy) {
+TEST(HttpServer, queues_requests_when_all_workers_are_busy) {
     ServerOptions narrow = options();
     narrow.workers = 2;
     std::atomic<int> running = 0;
@@ -160,7 +160,7 @@ TEST(HttpServer, TakesTurnsWhenEveryWorkerIsBusy) {
     EXPECT_EQ(most, 2);
 }
 
-TEST(HttpServer, RunsAHandlerToItsEndWhenTheCallerHasGone) {
+TEST(HttpServer, finishes_a_handler_after_the_client_disconnects) {
     std::latch started(1);
     std::latch gone(1);
     Queue<std::string> finished(1);
@@ -179,7 +179,7 @@ TEST(HttpServer, RunsAHandlerToItsEndWhenTheCallerHasGone) {
     EXPECT_EQ(finished.pop_for(10s), "/hello");
 }
 
-TEST(HttpServer, EndsWhileHandlersWaitAndWebsocketsAreOpen) {
+TEST(HttpServer, stops_with_blocked_handlers_and_open_websockets) {
     std::latch started(1);
     Queue<std::shared_ptr<WebSocket>> sockets(1);
     std::optional<HttpServer> server;
@@ -206,7 +206,7 @@ TEST(HttpServer, EndsWhileHandlersWaitAndWebsocketsAreOpen) {
     EXPECT_EQ(feed.frame(), std::nullopt);
 }
 
-TEST(HttpServer, AnswersAndLogsWhatAHandlerThrows) {
+TEST(HttpServer, turns_a_handler_exception_into_a_logged_500) {
     const log::Capture log;
     const HttpServer server(options(), [](const Request&) -> Response { throw Error("broken"); });
     Wire wire(server.port());
@@ -215,7 +215,7 @@ TEST(HttpServer, AnswersAndLogsWhatAHandlerThrows) {
     EXPECT_THAT(log.text(), HasSubstr("Request failed method=GET path=/hello error=broken"));
 }
 
-TEST(HttpServer, AcceptsAgainAfterItRanOutOfDescriptors) {
+TEST(HttpServer, accepts_again_after_it_ran_out_of_descriptors) {
     const HttpServer server(options(), echo);
     std::vector<Descriptor> taken;
     while (true) {
@@ -233,7 +233,7 @@ TEST(HttpServer, AcceptsAgainAfterItRanOutOfDescriptors) {
     EXPECT_THAT(log.text(), HasSubstr("Cannot accept connections for the moment"));
 }
 
-TEST(HttpServer, SendsFramesOverAWebsocketAndDropsWhoeverDoesNotReadThem) {
+TEST(HttpServer, sends_websocket_frames_and_drops_a_slow_reader) {
     Queue<std::shared_ptr<WebSocket>> sockets(1);
     const HttpServer server(options(), [&](const Request&) {
         Response response;

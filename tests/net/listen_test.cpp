@@ -8,7 +8,7 @@
 namespace qv::net {
 namespace {
 
-std::string fault_of(const std::string& address) {
+std::string error_of(const std::string& address) {
     try {
         bind_reuse(address);
         return "";
@@ -17,22 +17,22 @@ std::string fault_of(const std::string& address) {
     }
 }
 
-TEST(BindReuse, TakesAddressesAndNoNames) {
+TEST(BindReuse, accepts_addresses_but_not_host_names) {
     for (const char* const good : {"127.0.0.1:0", "0.0.0.0:0", "[::1]:0"}) {
-        EXPECT_EQ(fault_of(good), "") << good;
+        EXPECT_EQ(error_of(good), "") << good;
     }
     for (const char* const bad :
          {"localhost:80", "127.0.0.1", "127.0.0.1:", "127.0.0.1:65536", "127.0.0.1:+80",
           "127.0.0.1:-1", "::1:80", "[127.0.0.1]:80", ""}) {
-        EXPECT_EQ(fault_of(bad), "invalid socket address syntax") << bad;
+        EXPECT_EQ(error_of(bad), "invalid socket address syntax") << bad;
     }
     const HttpServer server({.name = "test", .address = "[::1]:0"},
                             [](const Request&) { return Response(); });
-    EXPECT_EQ(fault_of(fmt::format("[::1]:{}", server.port())),
+    EXPECT_EQ(error_of(fmt::format("[::1]:{}", server.port())),
               "Address already in use (os error 98)");
 }
 
-TEST(AddressText, GivesAHostItsBrackets) {
+TEST(AddressText, brackets_ipv6_hosts) {
     EXPECT_EQ(address_text("0.0.0.0", 2727), "0.0.0.0:2727");
     EXPECT_EQ(address_text("::", 2727), "[::]:2727");
     EXPECT_EQ(address_text("[::1]", 2727), "[::1]:2727");

@@ -5,7 +5,7 @@
 namespace qv::net {
 namespace {
 
-TEST(Routes, FindTheMostParticularOneThatFits) {
+TEST(Routes, match_the_most_specific_pattern) {
     Routes routes;
     const char* const table[][2] = {{"GET", "/players/:id"},
                                     {"GET", "/players/:id/notes"},
@@ -38,7 +38,7 @@ TEST(Routes, FindTheMostParticularOneThatFits) {
     }
 }
 
-TEST(Routes, DecodeWhatThePathHoldsForAParameter) {
+TEST(Routes, decode_path_parameters) {
     Routes routes;
     routes.add("GET", "/maps/:name/:id");
     const auto values = [&](std::string_view path) { return routes.find("GET", path).values; };

@@ -41,7 +41,7 @@ protected:
                       }};
 };
 
-TEST_F(MutualTls, TellsTheHandlerWhoCalls) {
+TEST_F(MutualTls, passes_the_client_fingerprint_to_the_handler) {
     const auto bot = certificates.issue("bot");
     const ProcessResult openssl = run_process(
         {"openssl", "x509", "-in", bot.certificate, "-noout", "-fingerprint", "-sha256"});
@@ -50,7 +50,7 @@ TEST_F(MutualTls, TellsTheHandlerWhoCalls) {
     EXPECT_EQ(response.body.substr(95), " 127.0.0.1");
 }
 
-TEST_F(MutualTls, AdmitsNobodyWithoutACertificateFromItsAuthority) {
+TEST_F(MutualTls, rejects_clients_without_a_trusted_certificate) {
     const log::Capture log;
     const test::Certificates others;
     EXPECT_THROW(get(certificates.ca(), {}), HttpError);
@@ -60,7 +60,7 @@ TEST_F(MutualTls, AdmitsNobodyWithoutACertificateFromItsAuthority) {
     EXPECT_THAT(log.text(), HasSubstr("TLS handshake failed peer=127.0.0.1:"));
 }
 
-TEST_F(MutualTls, SaysWhichFileHoldsNothingOfUse) {
+TEST_F(MutualTls, names_the_unusable_file) {
     const auto key = server_pair.key;
     for (const auto& [files, message] : std::initializer_list<std::pair<TlsFiles, std::string>>{
              {{key, key, certificates.ca()}, "No certificates found in " + key.string()},

@@ -19,7 +19,7 @@ AdminUser account(const char* name) {
 
 }  // namespace
 
-TEST_P(EveryStore, KeepsWebAccounts) {
+TEST_P(EveryStore, stores_web_accounts) {
     AdminUser user = account("root");
     user.id = store->save_admin_user(user);
     user.role = "viewer";
@@ -36,7 +36,7 @@ TEST_P(EveryStore, KeepsWebAccounts) {
     EXPECT_THROW(store->save_admin_user(account("root")), StorageError);
 }
 
-TEST_P(EveryStore, KeepsAnAccountThatTheAuditLogNames) {
+TEST_P(EveryStore, refuses_to_delete_an_account_with_audit_entries) {
     const auto used = store->save_admin_user(account("used"));
     const auto unused = store->save_admin_user(account("unused"));
     AuditEntry entry;
@@ -76,7 +76,7 @@ TEST_P(EveryStore, updates_only_the_given_fields_of_an_account) {
     EXPECT_EQ(user.password_hash, "new hash");
 }
 
-TEST_P(EveryStore, KeepsOneNoteForEachAccount) {
+TEST_P(EveryStore, keeps_one_note_for_each_account) {
     const auto id = store->save_admin_user(account("root"));
     EXPECT_FALSE(store->get_admin_note(id));
     store->save_admin_note(id, "first");

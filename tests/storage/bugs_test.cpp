@@ -8,7 +8,7 @@ namespace qv {
 using namespace std::chrono_literals;
 using testing::SizeIs;
 
-TEST_P(EveryStore, KeepsBugReports) {
+TEST_P(EveryStore, stores_bug_reports) {
     BugReport report;
     report.title = "Crash";
     report.severity = "high";
@@ -29,7 +29,7 @@ TEST_P(EveryStore, KeepsBugReports) {
     EXPECT_EQ(store->count_recent_bug_reports_by_ip("10.0.0.1", now() + 1h), 0);
 }
 
-TEST_P(EveryStore, AJobsLogOnlyGrows) {
+TEST_P(EveryStore, only_appends_to_a_job_log) {
     BugReport report;
     report.title = "Crash";
     BugJob job;

@@ -21,7 +21,7 @@ std::vector<std::string> texts(const std::vector<ChatMessage>& lines) {
 
 }  // namespace
 
-TEST_P(EveryStore, PagesBackwardsThroughTheChat) {
+TEST_P(EveryStore, pages_backwards_through_the_chat) {
     const auto anna = add_player("anna");
     const auto bert = add_player("bert");
     const Time long_ago = from_unix_seconds(1'600'000'000);
@@ -52,7 +52,7 @@ TEST_P(EveryStore, PagesBackwardsThroughTheChat) {
     EXPECT_FALSE(first.server_id);
 }
 
-TEST_P(EveryStore, KeepsVotes) {
+TEST_P(EveryStore, stores_votes) {
     const auto id = add_player("anna");
     for (const char* map : {"ut4_abbey", "ut4_turnpike"}) {
         VoteRecord vote;

@@ -6,7 +6,7 @@
 
 namespace qv {
 
-TEST(ConnectionString, NamesADatabase) {
+TEST(ConnectionString, is_parsed_into_its_components) {
     using enum StorageProtocol;
     const std::optional<std::string> none;
     struct Case {
@@ -45,7 +45,7 @@ TEST(ConnectionString, NamesADatabase) {
     }
 }
 
-TEST(ConnectionString, SaysWhatIsWrong) {
+TEST(ConnectionString, reports_the_cause_of_an_error) {
     const std::vector<std::pair<const char*, const char*>> cases{
         {"qv.db", "Invalid DSN: missing ://"},
         {"sqlite::memory:", "Invalid DSN: missing ://"},
@@ -65,7 +65,7 @@ TEST(ConnectionString, SaysWhatIsWrong) {
     }
 }
 
-TEST(ConnectionString, IsShownWithoutItsPassword) {
+TEST(ConnectionString, is_shown_without_its_password) {
     EXPECT_EQ(masked_dsn("mysql://u:se:cr@et@h:1/db"), "mysql://u:***@h:1/db");
     EXPECT_EQ(masked_dsn("mysql://u@h:1/db"), "mysql://u@h:1/db");
     EXPECT_EQ(masked_dsn("sqlite://qv.db"), "sqlite://qv.db");

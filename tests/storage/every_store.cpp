@@ -11,7 +11,7 @@ std::string EveryStore::new_database() const {
         case Kind::SqliteMemory:
             return "sqlite://:memory:";
         case Kind::SqliteFile:
-            return "sqlite://" + (folder / "store.db").string();
+            return "sqlite://" + (directory / "store.db").string();
         case Kind::MariaDb:
             break;
     }

@@ -15,7 +15,7 @@ inline const Time monday = from_unix_seconds(1'750'000'000);
 
 enum class Kind { SqliteMemory, SqliteFile, MariaDb };
 
-// What every store does, whatever database is behind it. Each test has a new, empty store.
+// Runs each test against every database backend, with a new, empty store.
 class EveryStore : public testing::TestWithParam<Kind> {
 protected:
     // A stored player, whose guid is made of the name.
@@ -23,7 +23,7 @@ protected:
         return store->save_client(Client("GUID-" + name, name));
     }
 
-    test::TempDir folder;
+    test::TempDir directory;
     const std::string dsn = new_database();
     std::unique_ptr<Storage> store = create_storage(dsn);
 

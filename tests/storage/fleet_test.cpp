@@ -30,7 +30,7 @@ Hub hub(const char* name) {
 
 }  // namespace
 
-TEST_P(EveryStore, KeepsAGameServer) {
+TEST_P(EveryStore, stores_a_game_server) {
     GameServer saved = server("one");
     saved.config_json = R"({"a":"\\ 'x'"})";
     saved.config_version = 7;
@@ -56,7 +56,7 @@ TEST_P(EveryStore, KeepsAGameServer) {
     EXPECT_FALSE(store->get_server(4711));
 }
 
-TEST_P(EveryStore, GoingOfflineLeavesWhenAServerWasLastSeen) {
+TEST_P(EveryStore, going_offline_preserves_last_seen) {
     GameServer saved = server("one");
     saved.last_seen = monday;
     const auto id = store->save_server(saved);
@@ -71,8 +71,8 @@ TEST_P(EveryStore, GoingOfflineLeavesWhenAServerWasLastSeen) {
     EXPECT_EQ(online.max_clients, 16u);
 }
 
-// Each thread knows of its own field only; none may undo the other's change.
-TEST_P(EveryStore, ChangesOfARecordAtTheSameTimeAllLast) {
+// Each thread changes a different field; no update may be lost.
+TEST_P(EveryStore, loses_no_concurrent_update) {
     const auto id = store->save_server(server("one"));
     const auto hub_id = store->save_hub(hub("hub"));
     constexpr int rounds = 25;
@@ -97,7 +97,7 @@ TEST_P(EveryStore, ChangesOfARecordAtTheSameTimeAllLast) {
     EXPECT_FALSE(store->change_server(4711, [](GameServer&) { FAIL(); }));
 }
 
-TEST_P(EveryStore, AHubLeavesItsServersBehind) {
+TEST_P(EveryStore, deleting_a_hub_keeps_its_servers) {
     Hub saved = hub("hub");
     saved.cert_fingerprint = "ab:cd";
     saved.hub_version = "2.0.0";
@@ -132,7 +132,7 @@ TEST_P(EveryStore, AHubLeavesItsServersBehind) {
     EXPECT_FALSE(found(store->get_server(managed.id)).hub_id);
 }
 
-TEST_P(EveryStore, KeepsTheLoadOfAMachineInOrder) {
+TEST_P(EveryStore, stores_host_metrics_in_order) {
     const auto id = store->save_hub(hub("hub"));
     for (const auto offset : {2s, 0s, 1s}) {
         HubMetricSample sample;
@@ -151,7 +151,7 @@ TEST_P(EveryStore, KeepsTheLoadOfAMachineInOrder) {
     EXPECT_THAT(store->get_host_metrics(id, monday), SizeIs(1));
 }
 
-TEST_P(EveryStore, QueuesWhatTheMasterHasNotGot) {
+TEST_P(EveryStore, queues_unsent_items) {
     std::vector<Storage::Id> ids;
     for (const char* payload : {"1", "2", "3"}) {
         ids.push_back(store->enqueue_sync("event", {}, "create", payload, 5));

@@ -32,7 +32,7 @@ MapRepoEntry file(const char* name, Time seen = monday) {
 
 }  // namespace
 
-TEST_P(EveryStore, KeepsTheSettingsOfAMap) {
+TEST_P(EveryStore, stores_map_settings) {
     MapConfig config;
     config.map_name = "ut4_mine";
     config.gametype = "7";
@@ -66,7 +66,7 @@ TEST_P(EveryStore, KeepsTheSettingsOfAMap) {
     EXPECT_THAT(store->get_map_configs(), IsEmpty());
 }
 
-TEST_P(EveryStore, MakesTheSettingsOfANewMapFromItsDefault) {
+TEST_P(EveryStore, makes_the_settings_of_a_new_map_from_its_default) {
     MapConfigDefault settings = found(store->get_map_config_default("ut4_casa"));
     settings.gametype = "4";
     settings.supported_gametypes = "4";
@@ -99,7 +99,7 @@ TEST_P(EveryStore, MakesTheSettingsOfANewMapFromItsDefault) {
     EXPECT_THAT(store->get_map_configs(), SizeIs(4));
 }
 
-TEST_P(EveryStore, KeepsTheDefaultsOfMaps) {
+TEST_P(EveryStore, stores_map_defaults) {
     EXPECT_THAT(store->get_map_config_defaults(), SizeIs(39));
     MapConfigDefault settings;
     settings.map_name = "ut4_mine";
@@ -113,7 +113,7 @@ TEST_P(EveryStore, KeepsTheDefaultsOfMaps) {
     EXPECT_THAT(store->get_map_config_defaults(), SizeIs(40));
 }
 
-TEST_P(EveryStore, SearchesTheMapFilesOfRepositories) {
+TEST_P(EveryStore, searches_the_map_files_of_repositories) {
     EXPECT_FALSE(store->latest_map_repo_refresh());
     EXPECT_EQ(store->upsert_map_repo_entries(
                   {file("ut4_Abbey_b2.pk3", monday - 1h), file("ut4_casa.pk3"), file("axb.pk3")}),
@@ -137,7 +137,7 @@ TEST_P(EveryStore, SearchesTheMapFilesOfRepositories) {
     EXPECT_EQ(store->count_map_repo_entries(), 2);
 }
 
-TEST_P(EveryStore, FollowsTheMapsInstalledOnAServer) {
+TEST_P(EveryStore, tracks_installed_maps) {
     store->replace_server_maps(1, {{"ut4_old", "old.pk3"}, {"ut4_kept", "kept.pk3"}}, monday);
     store->mark_server_map_pending(1, "ut4_new", "new.pk3", monday);
     store->replace_server_maps(2, {{"ut4_other", {}}}, monday);

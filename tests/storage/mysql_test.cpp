@@ -19,7 +19,7 @@ using testing::IsEmpty;
 using testing::Not;
 using testing::StartsWith;
 
-TEST(MysqlStore, GoesOnWhenTheServerCameBack) {
+TEST(MysqlStore, reconnects_after_a_server_restart) {
     test::MariaDb& server = test::MariaDb::shared();
     const auto store = create_storage(server.new_database());
     const auto id = store->save_client(Client("G", "anna"));
@@ -29,7 +29,7 @@ TEST(MysqlStore, GoesOnWhenTheServerCameBack) {
     EXPECT_EQ(store->get_aliases(id).at(0).num_used, 1u);
 }
 
-TEST(MysqlStore, RepeatsATransactionThatTheServerForgot) {
+TEST(MysqlStore, retries_a_transaction_after_a_lost_connection) {
     test::MariaDb& server = test::MariaDb::shared();
     const auto store = create_storage(server.new_database());
     const auto id = store->save_server({});
@@ -54,7 +54,7 @@ TEST(MysqlStore, times_out_on_a_frozen_server_without_retrying) {
     EXPECT_TRUE(store->get_server(id));
 }
 
-TEST(MysqlStore, KeepsWhatItWritesOnAServerThatWaitsForACommit) {
+TEST(MysqlStore, commits_when_autocommit_is_off_by_default) {
     const std::string dsn = test::MariaDb::shared().new_database();
     sql::MysqlConnection administrator(parse_dsn(dsn));
     administrator.run_once("SET GLOBAL autocommit = 0");
@@ -63,7 +63,7 @@ TEST(MysqlStore, KeepsWhatItWritesOnAServerThatWaitsForACommit) {
     EXPECT_TRUE(create_storage(dsn)->get_client_by_guid("G"));
 }
 
-TEST(MysqlStore, EncryptsWhereTheServerWantsIt) {
+TEST(MysqlStore, uses_tls_when_the_server_requires_it) {
     test::MariaDb& server = test::MariaDb::shared();
     const std::string dsn = server.new_database();
     server.restart_encrypted();
@@ -72,7 +72,7 @@ TEST(MysqlStore, EncryptsWhereTheServerWantsIt) {
     EXPECT_EQ(create_storage(dsn)->get_groups().size(), 8u);
 }
 
-TEST(MysqlStore, GivesAnOlderDatabaseWhatItLacks) {
+TEST(MysqlStore, migrates_an_older_database) {
     const std::string dsn = test::MariaDb::shared().new_database();
     sql::MysqlConnection old(parse_dsn(dsn));
     old.run_once(
@@ -99,7 +99,7 @@ TEST(MysqlStore, GivesAnOlderDatabaseWhatItLacks) {
     }
 }
 
-TEST(MysqlStore, KeepsThePasswordOutOfItsErrors) {
+TEST(MysqlStore, keeps_the_password_out_of_its_errors) {
     const auto port = test::MariaDb::shared().port();
     for (const auto& dsn : {fmt::format("mysql://quorvane:secret@127.0.0.1:{}/db", port),
                             fmt::format("mysql://quorvane:secret@127.0.0.1:{}/db", 1)}) {
@@ -113,7 +113,7 @@ TEST(MysqlStore, KeepsThePasswordOutOfItsErrors) {
     }
 }
 
-TEST(MysqlStore, HasNoPlayerGroups) {
+TEST(MysqlStore, has_no_player_groups) {
     const auto store = create_storage(test::MariaDb::shared().new_database());
     EXPECT_THAT(store->list_player_groups(), IsEmpty());
     EXPECT_THAT(store->get_effective_users(1), IsEmpty());

@@ -33,7 +33,7 @@ std::vector<std::string> reasons(const std::vector<Penalty>& penalties) {
 
 }  // namespace
 
-TEST_P(EveryStore, KeepsAPenaltyAsItWasReported) {
+TEST_P(EveryStore, stores_a_penalty_unchanged) {
     const auto id = add_player("x");
     GameServer server;
     server.name = "one";
@@ -61,7 +61,7 @@ TEST_P(EveryStore, KeepsAPenaltyAsItWasReported) {
     EXPECT_THROW(store->save_penalty(penalty(4711, PenaltyType::Kick, "nobody")), StorageError);
 }
 
-TEST_P(EveryStore, ListsPenaltiesNewestFirst) {
+TEST_P(EveryStore, lists_penalties_newest_first) {
     const auto id = add_player("x");
     store->save_penalty(penalty(id, PenaltyType::Ban, "ban", monday));
     store->save_penalty(penalty(id, PenaltyType::Warning, "later", monday + 1s));
@@ -78,7 +78,7 @@ TEST_P(EveryStore, ListsPenaltiesNewestFirst) {
     EXPECT_THAT(reasons(store->get_last_bans(2)), ElementsAre("other", "ban"));
 }
 
-TEST_P(EveryStore, LiftsPenalties) {
+TEST_P(EveryStore, lifts_penalties) {
     const auto id = add_player("x");
     for (const char* reason : {"first", "second", "third"}) {
         store->save_penalty(penalty(id, PenaltyType::Warning, reason));
@@ -95,7 +95,7 @@ TEST_P(EveryStore, LiftsPenalties) {
     EXPECT_EQ(store->count_penalties(id, PenaltyType::Mute), 1);
 }
 
-TEST_P(EveryStore, KnowsWhoIsBanned) {
+TEST_P(EveryStore, finds_active_bans) {
     struct Case {
         const char* name;
         PenaltyType type;
@@ -123,7 +123,7 @@ TEST_P(EveryStore, KnowsWhoIsBanned) {
 
 // What happened on a server can be found behind any number of later events elsewhere, and outlives
 // the server.
-TEST_P(EveryStore, SelectsByServer) {
+TEST_P(EveryStore, selects_by_server) {
     GameServer server;
     server.name = "quiet";
     const auto quiet = store->save_server(server);

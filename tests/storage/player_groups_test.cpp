@@ -46,7 +46,7 @@ constexpr std::uint64_t highest = std::uint64_t{1} << 63;
 
 }  // namespace
 
-TEST_F(PlayerGroups, HoldEachPlayerOnce) {
+TEST_F(PlayerGroups, hold_each_player_once) {
     const auto group = store->create_player_group("admins", "ours");
     add_player("anna", 0);
     const auto bert = store->upsert_player_group_member(group, "bert", highest, "");
@@ -73,7 +73,7 @@ TEST_F(PlayerGroups, HoldEachPlayerOnce) {
     EXPECT_THAT(store->list_player_group_members(group), IsEmpty());
 }
 
-TEST_F(PlayerGroups, BelongToServersInTheirOrder) {
+TEST_F(PlayerGroups, belong_to_servers_in_their_order) {
     const auto server = add_server();
     const auto a = store->create_player_group("a", "");
     const auto b = store->create_player_group("b", "");
@@ -86,7 +86,7 @@ TEST_F(PlayerGroups, BelongToServersInTheirOrder) {
     EXPECT_THAT(group_names(server), IsEmpty());
 }
 
-TEST_F(PlayerGroups, GiveTheHighestRightsThatAPlayerHas) {
+TEST_F(PlayerGroups, give_the_highest_rights_that_a_player_has) {
     const auto server = add_server();
     const auto first = store->create_player_group("first", "");
     const auto second = store->create_player_group("second", "");
@@ -119,7 +119,7 @@ TEST_F(PlayerGroups, GiveTheHighestRightsThatAPlayerHas) {
     EXPECT_FALSE(store->get_effective_permission_for_guid(server, "nobody"));
 }
 
-TEST_F(PlayerGroups, ShowWhoMayBeEvadingABan) {
+TEST_F(PlayerGroups, show_who_may_be_evading_a_ban) {
     const auto server = add_server();
     const auto banned = add_player("banned", 0, "10.0.0.1", "account");
     store->save_alias(banned, " The Hammer ");

@@ -27,7 +27,7 @@ std::vector<std::string> names(const std::vector<Client>& players) {
 
 }  // namespace
 
-TEST_P(EveryStore, KeepsAWholePlayer) {
+TEST_P(EveryStore, stores_every_field_of_a_player) {
     Client player("0123456789ABCDEF", "Ünal ^1red");
     player.pbid = "pb";
     player.ip = "2001:db8::1";
@@ -62,12 +62,12 @@ TEST_P(EveryStore, KeepsAWholePlayer) {
     EXPECT_EQ(found(store->get_client(id)).guid, "0123456789ABCDEF");
 }
 
-TEST_P(EveryStore, HasNothingForAnUnknownPlayer) {
+TEST_P(EveryStore, returns_nullopt_for_an_unknown_player) {
     EXPECT_FALSE(store->get_client(1));
     EXPECT_FALSE(store->get_client_by_guid("nobody"));
 }
 
-TEST_P(EveryStore, RefusesASecondPlayerWithTheSameGuid) {
+TEST_P(EveryStore, refuses_a_second_player_with_the_same_guid) {
     add_player("twin");
     try {
         add_player("twin");
@@ -78,7 +78,7 @@ TEST_P(EveryStore, RefusesASecondPlayerWithTheSameGuid) {
     }
 }
 
-TEST_P(EveryStore, ASightingLeavesWhatOthersChanged) {
+TEST_P(EveryStore, a_sighting_preserves_other_fields) {
     const auto id = add_player("anna");
     Client live = found(store->get_client(id));
     store->set_client_group_bits(id, 64);
@@ -107,7 +107,7 @@ TEST_P(EveryStore, ASightingLeavesWhatOthersChanged) {
     EXPECT_EQ(stored.password, "hash");
 }
 
-TEST_P(EveryStore, SavingAStoredPlayerKeepsGuidAndName) {
+TEST_P(EveryStore, saving_a_stored_player_keeps_guid_and_name) {
     const auto id = add_player("old");
     Client changed("other guid", "");
     changed.id = id;
@@ -124,7 +124,7 @@ TEST_P(EveryStore, SavingAStoredPlayerKeepsGuidAndName) {
     EXPECT_FALSE(store->get_client(4711));
 }
 
-TEST_P(EveryStore, ListsPlayersAPageAtATime) {
+TEST_P(EveryStore, lists_players_a_page_at_a_time) {
     const auto add = [&](const char* name, const char* ip, int day) {
         Client player(std::string("GUID-") + name, name);
         if (*ip) player.ip = ip;
@@ -164,7 +164,7 @@ TEST_P(EveryStore, ListsPlayersAPageAtATime) {
     }
 }
 
-TEST_P(EveryStore, FindsPlayersByNameGuidAndEarlierName) {
+TEST_P(EveryStore, finds_players_by_name_guid_and_earlier_name) {
     const auto anna = add_player("Anna");
     add_player("Bert");
     store->save_alias(anna, "The Hammer");
@@ -182,7 +182,7 @@ TEST_P(EveryStore, FindsPlayersByNameGuidAndEarlierName) {
     EXPECT_THAT(store->find_clients_by_alias("Bert"), IsEmpty());
 }
 
-TEST_P(EveryStore, CountsTheUsesOfAName) {
+TEST_P(EveryStore, counts_the_uses_of_a_name) {
     const auto id = add_player("now");
     for (const char* name : {"once", "twice", "Twice", "twice"}) store->save_alias(id, name);
 
@@ -195,7 +195,7 @@ TEST_P(EveryStore, CountsTheUsesOfAName) {
     EXPECT_THROW(store->save_alias(4711, "nobody"), StorageError);
 }
 
-TEST_P(EveryStore, CountsPlayersOfAtLeastALevel) {
+TEST_P(EveryStore, counts_players_of_at_least_a_level) {
     std::uint64_t guid = 0;
     for (const std::uint32_t level : {0, 1, 20, 60, 80, 100}) {
         Client player(std::to_string(++guid), "p");
@@ -214,7 +214,7 @@ TEST_P(EveryStore, CountsPlayersOfAtLeastALevel) {
     }
 }
 
-TEST_P(EveryStore, OnlyTheFirstPlayerBecomesOwner) {
+TEST_P(EveryStore, only_the_first_player_becomes_owner) {
     const auto first = add_player("first");
     const auto second = add_player("second");
     EXPECT_FALSE(store->claim_ownership(4711));
@@ -225,7 +225,7 @@ TEST_P(EveryStore, OnlyTheFirstPlayerBecomesOwner) {
     EXPECT_EQ(found(store->get_client(second)).level(), level::guest);
 }
 
-TEST_P(EveryStore, StartsWithTheAdminGroups) {
+TEST_P(EveryStore, starts_with_the_admin_groups) {
     std::vector<std::string> groups;
     for (const Group& group : store->get_groups()) {
         groups.push_back(

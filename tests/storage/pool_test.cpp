@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-class PoolOf : public testing::Test {
+class ConnectionPool : public testing::Test {
 protected:
     struct Counted : SqliteConnection {
         explicit Counted(int& number) : SqliteConnection(":memory:"), open(number) { ++open; }
@@ -27,7 +27,7 @@ protected:
 
 }  // namespace
 
-TEST_F(PoolOf, ConnectionsClosesThoseThatABusyOneMakesNeedless) {
+TEST_F(ConnectionPool, closes_idle_connections) {
     Pool pool(connect, {.idle = 1s});
     {
         const Pool::Lease one(pool, Use::Read);
@@ -41,7 +41,7 @@ TEST_F(PoolOf, ConnectionsClosesThoseThatABusyOneMakesNeedless) {
     EXPECT_EQ(open, 1);
 }
 
-TEST_F(PoolOf, OneConnectionTurnsAwayWhoWaitsInVain) {
+TEST_F(ConnectionPool, times_out_without_a_free_connection) {
     Pool pool(connect, {.connections = 1, .wait = 0s});
     {
         const Pool::Lease only(pool, Use::Read);

@@ -28,13 +28,13 @@ class SqliteFile : public testing::Test {
 protected:
     std::unique_ptr<Storage> open() { return create_storage("sqlite://" + path); }
 
-    test::TempDir folder;
-    const std::string path = folder / "store.db";
+    test::TempDir directory;
+    const std::string path = directory / "store.db";
 };
 
 }  // namespace
 
-TEST_F(SqliteFile, OfAnOlderVersionGainsItsColumnsAndKeepsItsRows) {
+TEST_F(SqliteFile, is_migrated_without_losing_rows) {
     {
         sql::SqliteConnection old(path);
         old.run_once(R"(
@@ -77,7 +77,7 @@ INSERT INTO penalties (type, client_id) VALUES ('ban', 7);
 }
 
 // Older versions have written times in several forms, down to the nanosecond.
-TEST_F(SqliteFile, GivesEveryStoredFormOfATime) {
+TEST_F(SqliteFile, reads_every_stored_time_format) {
     const auto store = open();
     const auto server = store->save_server({});
     const auto hub = store->save_hub({});
@@ -97,7 +97,7 @@ TEST_F(SqliteFile, GivesEveryStoredFormOfATime) {
     EXPECT_EQ(store->get_host_metrics(hub, time + 1s).size(), 0u);
 }
 
-TEST_F(SqliteFile, ThatCannotBeOpenedSaysSo) {
+TEST_F(SqliteFile, reports_a_failure_to_open) {
     for (const std::string& nowhere : {path + "/not/there.db", std::string()}) {
         try {
             create_storage("sqlite://" + nowhere);
@@ -115,7 +115,7 @@ TEST_F(SqliteFile, ThatCannotBeOpenedSaysSo) {
     }
 }
 
-TEST_F(SqliteFile, TakesTwentyWritersAndTheirReaders) {
+TEST_F(SqliteFile, supports_concurrent_writers_and_readers) {
     const auto store = open();
     const auto player = store->save_client(Client("G", "anna"));
     GameServer server;
@@ -147,7 +147,7 @@ TEST_F(SqliteFile, TakesTwentyWritersAndTheirReaders) {
             EXPECT_LE(store->get_aliases(player).size(), 1u);
         }));
     }
-    // Somebody looks at the file with another program, which may have to wait too long.
+    // Another program reads the file meanwhile, and may time out.
     threads.push_back(run([&, outside = std::make_shared<sql::SqliteConnection>(path)] {
         try {
             outside->one<std::int64_t>("SELECT COUNT(*) FROM clients");
@@ -164,7 +164,7 @@ TEST_F(SqliteFile, TakesTwentyWritersAndTheirReaders) {
     EXPECT_EQ(found(store->get_server(server_id)).config_version, written);
 }
 
-TEST_F(SqliteFile, SurvivesAWriterThatIsKilled) {
+TEST_F(SqliteFile, survives_a_writer_that_is_killed) {
     const auto player = open()->save_client(Client("G", "anna"));
     std::size_t confirmed = 0;
     for (int round = 0; round < 5; ++round) {

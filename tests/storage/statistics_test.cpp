@@ -27,7 +27,7 @@ void fill(const std::string& dsn, const std::vector<std::string>& statements) {
 
 }  // namespace
 
-TEST_P(EveryStore, CountsPlayersAndActivePenalties) {
+TEST_P(EveryStore, counts_players_and_active_penalties) {
     const auto id = add_player("anna");
     add_player("bert");
     Penalty penalty;
@@ -45,7 +45,7 @@ TEST_P(EveryStore, CountsPlayersAndActivePenalties) {
     EXPECT_EQ(summary.total_bans, 0u);
 }
 
-TEST_P(EveryStore, RanksPlayersBySkill) {
+TEST_P(EveryStore, ranks_players_by_skill) {
     EXPECT_THAT(store->get_xlr_leaderboard(9, 0), IsEmpty());
     if (GetParam() == Kind::SqliteMemory) GTEST_SKIP() << "nobody else can write into it";
     const auto anna = add_player("anna");

@@ -7,7 +7,7 @@
 
 namespace qv::test {
 
-// A certificate authority and certificates from it, as PEM files that go away with the object.
+// A certificate authority and the certificates it issues, as temporary PEM files.
 class Certificates {
 public:
     Certificates();
@@ -19,7 +19,7 @@ public:
 
     std::filesystem::path ca() const { return folder_ / "ca.pem"; }
     std::filesystem::path ca_key() const { return folder_ / "ca.key"; }
-    // For "localhost" and 127.0.0.1, good for either end of a connection.
+    // Valid for "localhost" and 127.0.0.1, as a server or client certificate.
     Pair issue(const std::string& name) const;
 
 private:

@@ -16,7 +16,7 @@ namespace qv::test {
 
 namespace {
 
-// The server refuses to run as root; then everything happens as its own user.
+// The server refuses to run as root, so root runs it as the mysql user.
 std::vector<std::string> as_server_user(std::vector<std::string> command) {
     std::vector<std::string> start{"/usr/bin/setpriv", "--pdeathsig=KILL"};
     if (::geteuid() == 0) {

@@ -11,8 +11,8 @@
 
 namespace qv::test {
 
-// A MariaDB server of the test's own, in a temporary folder and reachable from this machine only.
-// It is made for speed: what it holds does not survive the test.
+// A private MariaDB server on loopback with its data in a temporary directory, tuned for speed over
+// durability.
 class MariaDb {
 public:
     static constexpr const char* user = "quorvane";
@@ -20,19 +20,19 @@ public:
 
     MariaDb();
 
-    // The server that the tests of this program share, started when it is first asked for.
+    // The server shared by all tests of this program, started on first use.
     static MariaDb& shared();
 
     std::uint16_t port() const { return port_; }
     // The connection string of a new, empty database.
     std::string new_database();
-    // The same for a database that is used again and again: its tables stay, their rows go. Much
-    // quicker where every test wants a store of its own.
+    // The same for a reused database whose rows are deleted. Much faster than creating the tables
+    // again.
     std::string emptied_database();
 
-    // Ends the server, and with it all connections, and starts it again on the same data and port.
+    // Restarts the server with the same data and port, which drops all connections.
     void restart();
-    // The same, but from now on the server lets in only who encrypts.
+    // The same, but the server then requires TLS.
     void restart_encrypted();
     // SIGSTOP freezes the server and SIGCONT resumes it.
     void signal(int number) const { server_->signal(number); }

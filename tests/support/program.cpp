@@ -48,7 +48,7 @@ std::string Program::output() const {
 bool Program::wait_for(std::string_view text, std::chrono::milliseconds timeout) const {
     std::unique_lock lock(mutex_);
     const auto is_there = [&] { return text_.find(text) != std::string::npos; };
-    grown_.wait_for(lock, timeout, [&] { return is_whole_ || is_there(); });
+    output_changed_.wait_for(lock, timeout, [&] { return at_eof_ || is_there(); });
     return is_there();
 }
 
@@ -59,9 +59,9 @@ void Program::signal(int number) const {
 int Program::wait(std::chrono::milliseconds timeout) {
     if (process_ != 0) {
         {
-            // Its output ends with it.
+            // The output pipe closes when the process exits.
             std::unique_lock lock(mutex_);
-            if (!grown_.wait_for(lock, timeout, [&] { return is_whole_; })) signal(SIGKILL);
+            if (!output_changed_.wait_for(lock, timeout, [&] { return at_eof_; })) signal(SIGKILL);
         }
         int status = 0;
         while (::waitpid(process_, &status, 0) < 0 && errno == EINTR) {
@@ -79,10 +79,10 @@ void Program::read_output() {
         const ssize_t size = ::read(output_.get(), piece.data(), piece.size());
         if (size < 0 && errno == EINTR) continue;
         std::lock_guard lock(mutex_);
-        is_whole_ = size <= 0;
-        if (!is_whole_) text_.append(piece.data(), static_cast<std::size_t>(size));
-        grown_.notify_all();
-        if (is_whole_) return;
+        at_eof_ = size <= 0;
+        if (!at_eof_) text_.append(piece.data(), static_cast<std::size_t>(size));
+        output_changed_.notify_all();
+        if (at_eof_) return;
     }
 }
 

@@ -14,8 +14,7 @@
 
 namespace qv::test {
 
-// A program that runs beside the test, which reads what it prints on either standard stream. It is
-// killed with the object, if it still runs then.
+// A child process whose standard output and error the test can read. It is killed on destruction.
 class Program {
 public:
     explicit Program(std::vector<std::string> arguments);
@@ -25,13 +24,13 @@ public:
 
     pid_t pid() const { return process_; }  // 0 after wait()
     std::string output() const;
-    // Waits until the text has been printed; false when it was not, in time or before the end.
+    // Waits until the output contains the text; false on timeout or if the program exits first.
     bool wait_for(std::string_view text,
                   std::chrono::milliseconds timeout = std::chrono::seconds(20)) const;
 
     void signal(int number) const;
-    // Waits for the end. The exit status, or 128 plus the signal that ended it. A program that does
-    // not end in time is killed.
+    // Waits for the exit, killing the program on timeout. Returns the exit status, or 128 plus the
+    // signal number.
     int wait(std::chrono::milliseconds timeout = std::chrono::seconds(30));
 
 private:
@@ -40,10 +39,10 @@ private:
     pid_t process_ = 0;
     int status_ = 0;
     Descriptor output_;
-    mutable std::mutex mutex_;  // guards the text and whether it is whole
-    mutable std::condition_variable grown_;
+    mutable std::mutex mutex_;  // guards text_ and at_eof_
+    mutable std::condition_variable output_changed_;
     std::string text_;
-    bool is_whole_ = false;
+    bool at_eof_ = false;
     std::jthread reader_;
 };
 

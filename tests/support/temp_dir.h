@@ -5,8 +5,8 @@
 
 namespace qv::test {
 
-// A new folder, removed with all that it holds. The folder of a process that was killed goes when
-// somebody makes the next one.
+// A temporary directory, removed recursively on destruction. Directories left by killed processes
+// are removed when the next one is created.
 class TempDir {
 public:
     TempDir();

@@ -38,7 +38,7 @@ bool Wire::send(std::string_view bytes) {
     return true;
 }
 
-// Takes what is there. False when the time is over or nothing more will come.
+// Reads the available input. False on timeout or end of stream.
 bool Wire::receive(Clock::time_point deadline) {
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now());
     pollfd waiting{socket_.get(), POLLIN, 0};

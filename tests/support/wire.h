@@ -10,7 +10,7 @@
 
 namespace qv::test {
 
-// The other end of a TCP server, byte by byte: for requests that no proper client would send.
+// A raw TCP client, for requests that no real client would send.
 class Wire {
 public:
     // Connects to a local port from one of the loopback addresses. Throws Error.
@@ -19,15 +19,15 @@ public:
     // False when the server has closed the connection.
     bool send(std::string_view bytes);
 
-    // What has come until the text appears in it, the text included; the rest is left for the next
-    // call. Without the text, all that came until the time was over or the server closed.
+    // Consumes and returns the input up to and including the text. On timeout or close, returns all
+    // input so far.
     std::string read_to(std::string_view text,
                         std::chrono::milliseconds timeout = std::chrono::seconds(10));
     std::string read_all() { return read_to({}); }
 
     // Turns the connection into a websocket; false when the server refuses.
     bool upgrade(std::string_view path);
-    // The next text frame; nothing when none came in time or the server closed.
+    // The next text frame; nullopt on timeout or close.
     std::optional<std::string> frame(std::chrono::milliseconds timeout = std::chrono::seconds(10));
 
 private:

@@ -18,7 +18,7 @@ std::vector<std::string> audit(const WebApp& app) {
     return entries;
 }
 
-TEST(GameRoutes, ShowTheGame) {
+TEST(GameRoutes, report_the_game_status) {
     WebApp app;
     app.clients.connect("3", Client("GUID", "Rico"));
     app.game.change([](Game& game) {
@@ -33,7 +33,7 @@ TEST(GameRoutes, ShowTheGame) {
               R"("round_time_start":"2025-06-15T15:07:40Z"})");
 }
 
-TEST(GameRoutes, CarryAnAdministratorsWordsToTheServer) {
+TEST(GameRoutes, forward_commands_to_the_game_server) {
     WebApp app;
     app.as("admin");
     app.server.set_cvar("g_gravity", "800");
@@ -50,7 +50,7 @@ TEST(GameRoutes, CarryAnAdministratorsWordsToTheServer) {
                                                           "1 set_cvar: set g_gravity \"\""));
 }
 
-TEST(GameRoutes, SayALongLineInPiecesThatTheGameShowsWhole) {
+TEST(GameRoutes, split_long_messages) {
     WebApp app;
     app.as("admin").post(
         "/api/v1/server/say",
@@ -59,7 +59,7 @@ TEST(GameRoutes, SayALongLineInPiecesThatTheGameShowsWhole) {
     EXPECT_TRUE(app.server.wait_for("say ^1" + std::string(50, 'b')));
 }
 
-TEST(GameRoutes, ShowSecretsToAdministratorsAlone) {
+TEST(GameRoutes, show_secrets_only_to_administrators) {
     WebApp app;
     app.server.set_cvar("sv_privatePassword", "swordfish");
     for (const char* const name : {"sv_privatePassword", "RCONPASSWORD", "auth_owners"}) {
@@ -71,7 +71,7 @@ TEST(GameRoutes, ShowSecretsToAdministratorsAlone) {
     EXPECT_THAT(audit(app), ElementsAre("1 set_cvar: set g_password \"********\""));
 }
 
-TEST(GameRoutes, AreAuditedForAnAccountThatIsGone) {
+TEST(GameRoutes, are_audited_for_a_deleted_account) {
     WebApp app;
     app.as("admin");
     app.storage->delete_admin_user(1);
@@ -79,7 +79,7 @@ TEST(GameRoutes, AreAuditedForAnAccountThatIsGone) {
     EXPECT_THAT(audit(app), ElementsAre("0 rcon: RCON: status (by ann)"));
 }
 
-TEST(GameRoutes, LetNobodyButAdministratorsRunACommandByItsName) {
+TEST(GameRoutes, let_nobody_but_administrators_run_a_command_by_its_name) {
     WebApp app;
     for (const char* const name : {"quit", "map_restart", "killserver", "net_restart"}) {
         EXPECT_EQ(app.as("viewer").get(std::string("/api/v1/server/cvar/") + name).status, 403);
@@ -88,7 +88,7 @@ TEST(GameRoutes, LetNobodyButAdministratorsRunACommandByItsName) {
     EXPECT_EQ(app.get("/api/v1/server/cvar/mapname").status, 200);
 }
 
-TEST(GameRoutes, SayWhatTheyCannotDo) {
+TEST(GameRoutes, report_failures) {
     WebApp master(WebApp::Mode::Master);
     master.as("admin");
     const std::string refusal = R"({"error":"Not available in master mode"})";

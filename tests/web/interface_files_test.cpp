@@ -9,7 +9,7 @@ namespace {
 
 using net::Response;
 
-TEST(InterfaceFiles, AreServedPackedOrPlainAndOnlyWhenNew) {
+TEST(InterfaceFiles, support_compression_and_conditional_requests) {
     const auto files = embedded_files();
     const auto ask = [&](std::string path, std::vector<net::Header> headers = {}) {
         return interface_file({.method = "GET", .path = std::move(path), .headers = headers},
@@ -38,7 +38,7 @@ TEST(InterfaceFiles, AreServedPackedOrPlainAndOnlyWhenNew) {
     EXPECT_EQ(ask("/", {{"If-None-Match", "\"other\""}}).status, 200);
 }
 
-TEST(InterfaceFiles, MayBeKeptForeverOnlyUnderNamesThatChange) {
+TEST(InterfaceFiles, are_cached_forever_only_with_hashed_names) {
     const auto gzip = embedded_files().front().gzip;
     const std::size_t size = embedded_files().front().size;
     const std::array<EmbeddedFile, 2> files = {

@@ -12,7 +12,7 @@ namespace {
 
 class Browser : public net::WebSocket {
 public:
-    void send(std::shared_ptr<const std::string>) override { ++heard; }
+    void send(std::shared_ptr<const std::string>) override { ++received; }
     bool send_for(std::shared_ptr<const std::string>, std::chrono::nanoseconds) override {
         ADD_FAILURE() << "the live feed must never wait for a browser";
         return false;
@@ -22,10 +22,10 @@ public:
     bool is_open() const override { return open; }
 
     std::atomic<bool> open = true;
-    std::atomic<int> heard = 0;
+    std::atomic<int> received = 0;
 };
 
-TEST(LiveFeed, KeepsNoBrowserThatHasGoneOrWhoseSignInHasExpired) {
+TEST(LiveFeed, drops_closed_and_expired_connections) {
     constexpr auto never = std::numeric_limits<std::int64_t>::max();
     WebApp app;
     auto gone = std::make_shared<Browser>();
@@ -40,9 +40,9 @@ TEST(LiveFeed, KeepsNoBrowserThatHasGoneOrWhoseSignInHasExpired) {
     EXPECT_TRUE(kept.expired());
 
     app.events.send(app.registry.make("EVT_GAME_WARMUP", Empty{}, {}, {}));
-    ASSERT_TRUE(test::eventually([&] { return present->heard > 0; }));
+    ASSERT_TRUE(test::eventually([&] { return present->received > 0; }));
     EXPECT_FALSE(expired->open);
-    EXPECT_EQ(expired->heard, 0);
+    EXPECT_EQ(expired->received, 0);
 }
 
 }  // namespace

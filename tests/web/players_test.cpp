@@ -5,7 +5,7 @@
 namespace qv::web {
 namespace {
 
-TEST(PlayerRoutes, ListWhoIsOnTheServer) {
+TEST(PlayerRoutes, list_connected_players) {
     WebApp app;
     app.as("viewer");
     EXPECT_EQ(app.get("/api/v1/players").body, R"({"players":[]})");

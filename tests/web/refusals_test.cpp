@@ -6,8 +6,8 @@
 namespace qv::web {
 namespace {
 
-// Every way in which a request is refused before its handler acts, in the order of the checks.
-TEST(Refusals, SayExactlyWhatIsWrong) {
+// Every rejection that precedes a handler, in the order of the checks.
+TEST(Refusals, have_exact_statuses_and_messages) {
     WebApp app;
     const std::string user = app.as("viewer").authorization;
     const std::string admin = app.as("admin").authorization;
@@ -85,7 +85,7 @@ TEST(Refusals, SayExactlyWhatIsWrong) {
     EXPECT_TRUE(app.server.commands().empty());
 }
 
-TEST(Refusals, HideFromStrangersThatABodyIsTooLarge) {
+TEST(Refusals, check_the_token_before_the_body_size) {
     WebApp app;
     net::Request request{.method = "POST", .path = "/api/v1/server/rcon", .body_too_large = true};
     request.headers.push_back({"Content-Type", "application/json"});

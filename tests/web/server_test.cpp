@@ -63,7 +63,7 @@ protected:
     std::jthread thread;
 };
 
-TEST_F(Server, LetsABrowserSignInAndAsk) {
+TEST_F(Server, serves_sign_in_api_and_interface) {
     const net::HttpResponse sign_in = net::HttpClient().post(
         url("/api/v1/auth/login"), R"({"username": "admin", "password": "chosen"})");
     ASSERT_EQ(sign_in.status, 200) << sign_in.body;
@@ -79,19 +79,19 @@ TEST_F(Server, LetsABrowserSignInAndAsk) {
     EXPECT_THAT(browser.get(url("/any/page")).body, HasSubstr("<title>"));
 }
 
-TEST_F(Server, SendsEveryBrowserEveryEvent) {
+TEST_F(Server, sends_every_browser_every_event) {
     app.clients.connect("3", Client("GUID", "Rico"));
     test::Wire one(port);
     test::Wire two(port);
     ASSERT_TRUE(one.upgrade(feed_path()));
     ASSERT_TRUE(two.upgrade(feed_path()));
-    // A browser hears what happens once the feed knows it.
-    const auto hears = [&](test::Wire& wire) {
+    // The feed registers a connection shortly after the upgrade.
+    const auto wait_until_subscribed = [&](test::Wire& wire) {
         for (int i = 0; i < 500 && !wire.frame(20ms); ++i) send("EVT_GAME_WARMUP", Empty{});
         while (wire.frame(300ms)) continue;
     };
-    hears(one);
-    hears(two);
+    wait_until_subscribed(one);
+    wait_until_subscribed(two);
 
     send("EVT_CLIENT_SAY", Text{"h\xe9llo"}, 3);
     send("EVT_CLIENT_KILL", Kill{"ut4_sr8", 100, "bullet", "head"}, 3, 4);
@@ -111,7 +111,7 @@ TEST_F(Server, SendsEveryBrowserEveryEvent) {
     EXPECT_EQ(Json::parse(two.frame().value_or("null"))["data"], nullptr);
 }
 
-TEST(StartServer, ThrowsWhenItsPortIsTaken) {
+TEST(StartServer, throws_when_its_port_is_taken) {
     const net::HttpServer other({.name = "test", .address = "127.0.0.1:0"},
                                 [](const net::Request&) { return Response::text(200, ""); });
     WebApp app;

@@ -24,7 +24,7 @@ std::string body(const std::string& name, const std::string& password) {
     return record::to_json({{"username", name}, {"password", password}});
 }
 
-TEST(SignIn, GivesATokenThatTheOtherRoutesTake) {
+TEST(SignIn, returns_a_usable_token) {
     WebApp app;
     const Storage::Id id = app.add_user("ann", "pass word", "viewer");
     const Response response = app.post("/api/v1/auth/login", body("ann", "pass word"));
@@ -37,7 +37,7 @@ TEST(SignIn, GivesATokenThatTheOtherRoutesTake) {
     EXPECT_EQ(Json::parse(app.get("/api/v1/auth/me").body), user);
 }
 
-TEST(SignIn, DoesNotTellWhetherANameExists) {
+TEST(SignIn, does_not_tell_whether_a_name_exists) {
     const log::Capture log;
     WebApp app;
     app.add_user("ann", "right");
@@ -54,7 +54,7 @@ TEST(SignIn, DoesNotTellWhetherANameExists) {
     EXPECT_THAT(log.text(), Not(HasSubstr("wrong")));
 }
 
-TEST(SignIn, TurnsAwayWhoComesWhenTooManyWait) {
+TEST(SignIn, is_rejected_when_the_queue_is_full) {
     WebApp app;
     AdminUser user;
     user.username = "slow";
@@ -63,7 +63,7 @@ TEST(SignIn, TurnsAwayWhoComesWhenTooManyWait) {
 
     std::latch ready(40);
     std::atomic<int> signed_in = 0;
-    std::atomic<int> turned_away = 0;
+    std::atomic<int> rejected = 0;
     {
         std::vector<std::jthread> browsers;
         for (int i = 0; i < 40; ++i) {
@@ -71,13 +71,13 @@ TEST(SignIn, TurnsAwayWhoComesWhenTooManyWait) {
                 ready.arrive_and_wait();
                 const int status = app.post("/api/v1/auth/login", body("slow", "right")).status;
                 if (status == 200) ++signed_in;
-                if (status == 429) ++turned_away;
+                if (status == 429) ++rejected;
             });
         }
     }
     EXPECT_GE(signed_in, 18);  // two at once, and sixteen who waited
-    EXPECT_GT(turned_away, 0);
-    EXPECT_EQ(signed_in + turned_away, 40);
+    EXPECT_GT(rejected, 0);
+    EXPECT_EQ(signed_in + rejected, 40);
     EXPECT_EQ(app.post("/api/v1/auth/login", body("slow", "right")).status, 200);
 }
 
@@ -98,7 +98,7 @@ protected:
     WebApp app;
 };
 
-TEST_F(FirstAccount, HasTheConfiguredPassword) {
+TEST_F(FirstAccount, has_the_configured_password) {
     const log::Capture log;
     app.config.web.admin_password = "chosen";
     ensure_first_account(started());
@@ -111,7 +111,7 @@ TEST_F(FirstAccount, HasTheConfiguredPassword) {
     EXPECT_EQ(app.storage->get_admin_users().size(), 1U);
 }
 
-TEST_F(FirstAccount, ElseHasAPasswordThatOnlyAFileTells) {
+TEST_F(FirstAccount, otherwise_gets_a_random_password_in_a_private_file) {
     const log::Capture log;
     std::filesystem::create_directory(app.folder / "data");
     app.config.quorvane.database = "sqlite://" + (app.folder / "data/bot.db").string();
@@ -129,13 +129,13 @@ TEST_F(FirstAccount, ElseHasAPasswordThatOnlyAFileTells) {
     EXPECT_THAT(log.text(), Not(HasSubstr(password)));
 }
 
-TEST_F(FirstAccount, IsNotMadeWhenItsPasswordWouldBeLost) {
+TEST_F(FirstAccount, is_not_made_when_its_password_would_be_lost) {
     app.config.quorvane.database = "sqlite:///nowhere/bot.db";
     EXPECT_THROW(ensure_first_account(started()), Error);
     EXPECT_TRUE(app.storage->get_admin_users().empty());
 }
 
-TEST_F(FirstAccount, IsNotMadeWhenTheAccountsCannotBeRead) {
+TEST_F(FirstAccount, is_not_made_when_the_accounts_cannot_be_read) {
     app.storage->shutdown();
     EXPECT_THROW(ensure_first_account(started()), Error);
 }

@@ -17,7 +17,7 @@ AdminUser ann() {
     return user;
 }
 
-TEST(Tokens, CarryWhoSignedInForADay) {
+TEST(Tokens, carry_the_user_and_last_a_day) {
     const Tokens tokens("secret");
     const auto claims = tokens.check(tokens.issue(ann()));
     ASSERT_TRUE(claims);
@@ -37,7 +37,7 @@ std::string sign(const std::string& header, const std::string& claims) {
     return run_process({"sh", "-c", script, "sh", header, claims}).output;
 }
 
-TEST(Tokens, AreTakenOnlyWhenSignedInTheOneWay) {
+TEST(Tokens, require_the_expected_algorithm_and_signature) {
     const Tokens tokens("secret");
     const std::string claims =
         R"({"sub":"a","user_id":1,"role":"admin","exp":99999999999,"iat":1})";

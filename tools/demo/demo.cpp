@@ -1,7 +1,6 @@
-// Runs the bot against a simulated game server on which an evening is played, so that everything it
-// does can be seen without a game: `demo path/to/quorvane`. With `--by-hand` nobody plays by
-// himself (see by_hand.h). `demo --game-only` runs that server without a bot and prints how to
-// reach it, for bots that are started separately.
+// `demo path/to/quorvane` runs the bot against a simulated game server with scripted players. With
+// `--by-hand` the players are controlled from standard input (see by_hand.h). `demo --game-only`
+// runs only the game server and prints its address, for bots that are started separately.
 
 #include <arpa/inet.h>
 #include <fmt/format.h>
@@ -49,7 +48,7 @@ bool call(int (*connect_or_bind)(int, const sockaddr*, socklen_t), int socket,
            0;
 }
 
-// The usual port of the web interface, or any other one while that is taken.
+// The web interface's default port, or a free one if that is in use.
 std::uint16_t free_port() {
     for (const std::uint16_t port : {2727, 0}) {
         const Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
@@ -67,7 +66,7 @@ bool answers(std::uint16_t port) {
     return call(::connect, socket.get(), loopback(port));
 }
 
-std::string configuration(const test::GameServer& server, const test::TempDir& folder,
+std::string configuration(const test::GameServer& server, const test::TempDir& directory,
                           std::uint16_t web_port, std::string_view web_password) {
     return fmt::format(R"([quorvane]
 bot_name = "Demo"
@@ -101,16 +100,16 @@ settings = {{ max_team_kills = 2 }}
 name = "chatlogger"
 settings = {{ log_dir = "{}" }}
 )",
-                       (folder / "demo.db").string(), server.port(), server.password(),
+                       (directory / "demo.db").string(), server.port(), server.password(),
                        server.log_path().string(), web_port, web_password,
-                       (folder / "chat").string());
+                       (directory / "chat").string());
 }
 
 constexpr int owner = 0;
 constexpr std::array<std::string_view, 6> orders{
     "!list", "!warn 2 camping", "!slap 3", "!kick 4 mind your language", "!balance", "!status"};
 
-// An evening on the server, with an administrator among the players.
+// Plays a scripted match with an administrator among the players.
 void play(test::GameServer& server, const std::stop_token& stop) {
     server.join(owner, {.name = "Owner", .team = Team::Red});
     sleep_for(3s, stop);
@@ -130,7 +129,7 @@ void show(std::string_view who, std::string_view what) {
     std::fflush(stdout);
 }
 
-// What the game server writes into its log, without what happens all the time.
+// Prints the game log, without the most frequent events.
 void show_game(const test::GameServer& server, const std::stop_token& stop) {
     const Pattern is_worth_showing("(Connect|Disconnect|say|sayteam|Kill|Flag|Callvote|InitGame):");
     LogTailer log(server.log_path(), 100ms);
@@ -140,7 +139,7 @@ void show_game(const test::GameServer& server, const std::stop_token& stop) {
     }
 }
 
-// What the bot tells the game server, without the questions that it keeps asking.
+// Prints the bot's RCON commands, without its periodic queries.
 void show_commands(const test::GameServer& server, const std::stop_token& stop) {
     const Pattern is_question("^(status|players|serverinfo|dumpuser .*)$");
     std::size_t shown = 0;
@@ -152,7 +151,7 @@ void show_commands(const test::GameServer& server, const std::stop_token& stop) 
     }
 }
 
-void say_where(std::uint16_t port, std::string_view password, const std::stop_token& stop) {
+void print_web_address(std::uint16_t port, std::string_view password, const std::stop_token& stop) {
     while (!answers(port)) {
         if (!sleep_for(200ms, stop)) return;
     }
@@ -164,7 +163,7 @@ void say_where(std::uint16_t port, std::string_view password, const std::stop_to
     std::fflush(stdout);
 }
 
-// Shows what the bot logs until it ends. Returns how it ended.
+// Prints the bot's log until it exits, and returns its exit status.
 std::string run_bot(const std::vector<std::string>& command, const std::stop_token& stop) try {
     const ProcessResult end = run_process(command, {.timeout = std::chrono::hours(24 * 365),
                                                     .output_limit = 64 * 1024,
@@ -181,12 +180,12 @@ std::string run_bot(const std::vector<std::string>& command, const std::stop_tok
 
 int run(const std::string& executable, bool by_hand) {
     const Interrupt interrupt;
-    const test::TempDir folder;
+    const test::TempDir directory;
     test::GameServer server;
     const std::uint16_t port = free_port();
     const std::string password = random_text(10);
-    const auto file = folder / "demo.toml";
-    replace_file(file, configuration(server, folder, port, password), 0600);
+    const auto file = directory / "demo.toml";
+    replace_file(file, configuration(server, directory, port, password), 0600);
 
     std::stop_source over;
     std::string ending;
@@ -202,7 +201,7 @@ int run(const std::string& executable, bool by_hand) {
     const std::jthread commands =
         start_thread("commands", [&](const std::stop_token& stop) { show_commands(server, stop); });
     const std::jthread address = start_thread(
-        "address", [&](const std::stop_token& stop) { say_where(port, password, stop); });
+        "address", [&](const std::stop_token& stop) { print_web_address(port, password, stop); });
 
     interrupt.wait(over.get_token());
     const bool has_ended_by_itself = over.stop_requested();

@@ -17,16 +17,16 @@ namespace qv::sql {
 
 namespace {
 
-// A server may be set up so that nothing is kept without a COMMIT.
+// The server's default may have autocommit off.
 constexpr const char* session =
     "SET autocommit = 1, time_zone = '+00:00', lc_messages = 'en_US', "
     "sql_mode = 'STRICT_TRANS_TABLES,PIPES_AS_CONCAT,NO_BACKSLASH_ESCAPES,NO_AUTO_VALUE_ON_ZERO'";
 
-constexpr unsigned connection_killed = 1927;  // MariaDB's word for a closed idle connection
+constexpr unsigned connection_killed = 1927;  // MariaDB's code for a closed idle connection
 constexpr unsigned idle_too_long = 4031;      // MySQL's
 
 // Detects an unreachable server after 40 seconds, even on an idle connection or without a timeout.
-void watch(int socket) {
+void enable_keepalive(int socket) {
     const auto set = [&](int level, int option, int value) {
         ::setsockopt(socket, level, option, &value, sizeof value);
     };
@@ -40,7 +40,7 @@ void watch(int socket) {
 }  // namespace
 
 MysqlConnection::MysqlConnection(const DsnComponents& dsn, std::chrono::seconds io_timeout) {
-    // Not safe to be called by several threads at once, which the static variable prevents.
+    // Not thread-safe; the static initialization runs it once.
     [[maybe_unused]] static const int started = mysql_library_init(0, nullptr, nullptr);
 
     mysql_init(&connection_);
@@ -55,8 +55,8 @@ MysqlConnection::MysqlConnection(const DsnComponents& dsn, std::chrono::seconds 
         mysql_options(&connection_, MYSQL_OPT_WRITE_TIMEOUT, &io_seconds);
     }
     mysql_options(&connection_, MYSQL_OPT_PROTOCOL, &tcp);
-    // Encrypted where the server offers it, since some let nobody in otherwise. The library takes
-    // the first option for a wish: a server that cannot encrypt is no error.
+    // Use TLS if the server offers it, since some require it. Despite the option's name, the
+    // library falls back to plain text.
     mysql_options(&connection_, MYSQL_OPT_SSL_ENFORCE, &yes);
     mysql_options(&connection_, MYSQL_OPT_SSL_VERIFY_SERVER_CERT, &no);
     mysql_options(&connection_, MYSQL_SET_CHARSET_NAME, "utf8mb4");
@@ -65,14 +65,14 @@ MysqlConnection::MysqlConnection(const DsnComponents& dsn, std::chrono::seconds 
         return value ? value->c_str() : nullptr;
     };
     const char* const database = dsn.database.empty() ? nullptr : dsn.database.c_str();
-    // Rows that an UPDATE finds count as written, whether or not they held the new values already.
+    // CLIENT_FOUND_ROWS: an UPDATE counts matched rows, not only changed ones.
     if (!mysql_real_connect(&connection_, dsn.host.c_str(), text(dsn.user), text(dsn.password),
                             database, dsn.port.value_or(3306), nullptr, CLIENT_FOUND_ROWS)) {
         const std::string reason = mysql_error(&connection_);
         mysql_close(&connection_);
         throw StorageError(StorageError::Kind::ConnectionFailed, reason);
     }
-    watch(static_cast<int>(mysql_get_socket(&connection_)));
+    enable_keepalive(static_cast<int>(mysql_get_socket(&connection_)));
 }
 
 MysqlConnection::~MysqlConnection() {
@@ -82,7 +82,7 @@ MysqlConnection::~MysqlConnection() {
 
 bool MysqlConnection::usable() {
     if (broken_) return false;
-    // A server says nothing unasked: something to read means that it has hung up.
+    // The server never sends unsolicited data, so a readable socket means that it has disconnected.
     pollfd socket{
         .fd = static_cast<int>(mysql_get_socket(&connection_)), .events = POLLIN, .revents = 0};
     return poll(&socket, 1, 0) == 0;
@@ -90,14 +90,14 @@ bool MysqlConnection::usable() {
 
 void MysqlConnection::fail(unsigned code, const char* text) {
     constexpr std::array lost{CR_SERVER_GONE_ERROR, CR_SERVER_LOST, CR_SERVER_LOST_EXTENDED};
-    constexpr std::array<unsigned, 5> not_done{CR_SERVER_GONE_ERROR, ER_LOCK_DEADLOCK,
-                                               connection_killed, idle_too_long, ER_CHECKREAD};
+    constexpr std::array<unsigned, 5> retryable{CR_SERVER_GONE_ERROR, ER_LOCK_DEADLOCK,
+                                                connection_killed, idle_too_long, ER_CHECKREAD};
     const bool is_lost = std::ranges::find(lost, static_cast<int>(code)) != lost.end();
     if (is_lost || code == connection_killed || code == idle_too_long) broken_ = true;
     // Retrying after a timeout would multiply the wait.
     if (is_lost && errno == ETIMEDOUT) throw StorageError(StorageError::Kind::QueryFailed, text);
-    // A server forgets an open transaction when the connection is lost.
-    if ((is_lost && in_transaction_) || std::ranges::find(not_done, code) != not_done.end()) {
+    // The server rolls back an open transaction when the connection is lost.
+    if ((is_lost && in_transaction_) || std::ranges::find(retryable, code) != retryable.end()) {
         throw Interrupted(text);
     }
     throw StorageError(StorageError::Kind::QueryFailed, text);
@@ -109,7 +109,7 @@ void MysqlConnection::begin() {
 }
 
 void MysqlConnection::commit() {
-    // From here on a lost connection leaves open whether the work was kept.
+    // If the connection is lost during COMMIT, the outcome is unknown and a retry is not safe.
     in_transaction_ = false;
     run_once("COMMIT");
 }
@@ -142,7 +142,7 @@ std::string MysqlConnection::on_conflict(const Columns& columns) {
             add(fmt::format("{0} = COALESCE(VALUES({0}), {0})", column.name));
         }
     }
-    // A change that changes nothing.
+    // The clause needs at least one assignment, so add a no-op.
     if (changes.empty()) add(fmt::format("{0} = {0}", columns.front().name));
     return " ON DUPLICATE KEY UPDATE " + changes;
 }

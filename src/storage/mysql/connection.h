@@ -12,9 +12,9 @@
 
 namespace qv::sql {
 
-// A connection to a MySQL or MariaDB server over TCP; the port is 3306 when none is given, and an
-// empty database name selects none. The session speaks UTF-8 and UTC, joins texts with || and knows
-// no backslash escapes, so that it understands the same statements as SQLite.
+// A TCP connection to a MySQL or MariaDB server. The port defaults to 3306, and an empty database
+// name selects none. The session uses UTF-8, UTC, || for concatenation and no backslash escapes, so
+// that it accepts the same statements as SQLite.
 class MysqlConnection : public Connection {
 public:
     static constexpr std::chrono::seconds no_timeout{0};
@@ -41,7 +41,7 @@ protected:
 private:
     friend class MysqlStatement;
 
-    // Throws what the client library reports: Interrupted when nothing of the work was kept.
+    // Throws the client library's error: Interrupted if a retry is safe.
     [[noreturn]] void fail(unsigned code, const char* text);
 
     MYSQL connection_;

@@ -16,7 +16,7 @@ public:
     StorageProtocol protocol() const override { return StorageProtocol::Mysql; }
     std::vector<std::string> get_tables() override;
 
-    // Player groups are kept by the SQLite store alone: here there are none, and none can be made.
+    // Only the SQLite store supports player groups: here reads are empty and writes fail.
     std::vector<PlayerGroup> list_player_groups() override;
     std::optional<PlayerGroup> get_player_group(Id id) override;
     Id create_player_group(std::string_view name, std::string_view description) override;

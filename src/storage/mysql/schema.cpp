@@ -9,8 +9,8 @@ namespace qv::sql {
 
 namespace {
 
-// The tables as they first were, then what was added to them: every statement runs at every start,
-// so a database of any age gets what it lacks. Texts compare as their bytes do, as in SQLite.
+// The original tables, then the later additions. Every statement runs at every start, which
+// upgrades a database of any version. Strings compare bytewise, as in SQLite.
 constexpr std::string_view tables = R"(
 CREATE TABLE IF NOT EXISTS `groups` (
     id BIGINT PRIMARY KEY,
@@ -407,7 +407,7 @@ void migrate_mysql(Connection& connection) {
         try {
             connection.run_once(fmt::format("ALTER TABLE {}", trim(addition)));
         } catch (const StorageError& error) {
-            // The column or the key is there already.
+            // The column or index already exists.
             if (!trim(error.detail).starts_with("Duplicate")) throw;
         }
     }

@@ -4,8 +4,7 @@
 
 namespace qv::sql {
 
-// Brings a MySQL database of any age to the present schema. On one that is there already nothing
-// changes.
+// Migrates a MySQL database of any earlier version to the current schema. Idempotent.
 void migrate_mysql(Connection& connection);
 
 }  // namespace qv::sql

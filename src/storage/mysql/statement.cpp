@@ -25,7 +25,7 @@ enum_field_types reading_type(enum_field_types type) {
     }
 }
 
-// A value as the client library takes it. The objects stay where they are while it is bound.
+// Storage for one bound parameter. It must not move while it is bound.
 struct Parameter {
     std::int64_t integer = 0;
     double real = 0;
@@ -110,7 +110,7 @@ void MysqlStatement::start(std::span<const Value> values) {
     std::vector<Parameter> parameters(values.size());
     std::vector<MYSQL_BIND> binds(values.size());
     for (std::size_t i = 0; i < values.size(); ++i) {
-        binds[i] = values[i].visit([&](auto held) { return parameters[i].bind(held); });
+        binds[i] = values[i].visit([&](auto content) { return parameters[i].bind(content); });
     }
     if (!binds.empty() && mysql_stmt_bind_param(statement_, binds.data()) != 0) fail();
     if (mysql_stmt_execute(statement_) != 0) fail();

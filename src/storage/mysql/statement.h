@@ -25,13 +25,13 @@ public:
     std::optional<std::string_view> text(int column) override;
 
 private:
-    // Where the client library puts one column of the current row.
+    // The result buffer for one column of the current row.
     struct Cell {
         enum_field_types type = MYSQL_TYPE_STRING;
         std::int64_t integer = 0;
         double real = 0;
         std::string text;
-        std::string long_text;  // in its place when it did not fit
+        std::string long_text;  // used when the value exceeds the fixed buffer
         unsigned long length = 0;
         my_bool null = 0;
     };

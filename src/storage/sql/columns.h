@@ -30,11 +30,11 @@ struct Column {
 
 using Columns = std::vector<Column>;
 
-// Where the records of a type are kept.
+// The table of a record type.
 template <class T>
 inline constexpr std::string_view table_of = {};
 
-// Columns bear the names of the fields, with one exception.
+// Columns are named after their fields, with one exception.
 constexpr std::string_view column_name(std::string_view field) {
     return field == "penalty_type" ? "type" : field;
 }

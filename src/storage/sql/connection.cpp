@@ -4,8 +4,8 @@ namespace qv::sql {
 
 namespace {
 
-// The texts of all statements are written in the program, so that there are only so many of them.
-// The limit is for those that are put together from columns.
+// Statement texts are mostly literals, so the cache stays small. The limit covers those generated
+// from column lists.
 constexpr std::size_t most_statements = 300;
 
 std::string insert_text(std::string_view table, const Columns& columns) {

@@ -18,15 +18,15 @@
 
 namespace qv::sql {
 
-// A statement that the database did not carry out and that may be sent once more: the connection
-// was gone before, or the database gave way to another writer.
+// A statement that was not executed and may be retried: the connection was already lost, or the
+// database aborted it in favour of another writer.
 class Interrupted : public StorageError {
 public:
     explicit Interrupted(std::string_view detail) : StorageError(Kind::QueryFailed, detail) {}
 };
 
-// One connection to a database, used by one thread at a time. Every call throws StorageError with
-// the database's own text when it fails. Statements are prepared once and kept.
+// A database connection, used by one thread at a time. Calls throw StorageError with the database's
+// message. Prepared statements are cached.
 class Connection {
 public:
     virtual ~Connection() = default;
@@ -36,13 +36,13 @@ public:
     virtual void begin() = 0;
     virtual void commit() = 0;
     virtual void roll_back() noexcept = 0;
-    // Ends a SELECT whose rows nobody else may change before the transaction is over.
+    // The suffix that makes a SELECT lock its rows until the transaction ends.
     virtual std::string_view lock_clause() const = 0;
 
-    // Runs a statement without values that will not come again.
+    // Runs a statement without parameters and does not cache it.
     virtual void run_once(const std::string& text) = 0;
 
-    // Runs a statement that gives no rows; the result is the number of rows that it wrote.
+    // Runs a statement that returns no rows. Returns the number of affected rows.
     template <class... V>
     std::uint64_t execute(std::string_view text, const V&... values) {
         const std::array<Value, sizeof...(V)> bound{Value(values)...};
@@ -88,11 +88,11 @@ protected:
     // The clause that makes an insert an upsert.
     virtual std::string on_conflict(const Columns& columns) = 0;
 
-    // Forgets the kept statements, which must happen before the connection closes.
+    // Releases the cached statements; must be called before the connection closes.
     void drop_statements() { statements_.clear(); }
 
 private:
-    // A started statement, finished on every way out.
+    // Finishes a started statement on scope exit.
     struct Running {
         explicit Running(Statement& statement) : rows(statement) {}
         Running(Statement& statement, std::span<const Value> values) : Running(statement) {
@@ -112,7 +112,7 @@ private:
     std::unordered_map<std::string, std::unique_ptr<Statement>, Hash, std::equal_to<>> statements_;
 };
 
-// Everything since its creation happens wholly or, without commit(), not at all.
+// A transaction that rolls back on destruction unless it was committed.
 class Transaction {
 public:
     explicit Transaction(Connection& connection) : connection_(connection) { connection_.begin(); }

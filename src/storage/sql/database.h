@@ -10,9 +10,9 @@
 
 namespace qv::sql {
 
-// A database behind its pool. One statement is called straight on it; work of several statements is
-// a function that gets a connection. Such a function may run more than once, when the database gave
-// way to somebody else, and must not ask this object for a second connection.
+// A database with its connection pool. Single statements are member functions; for several, pass a
+// function that takes a connection. That function is retried after Interrupted, and must not
+// request a second connection.
 class Database {
 public:
     Database(Pool::Connect connect, PoolLimits limits) : pool_(std::move(connect), limits) {}
@@ -27,7 +27,7 @@ public:
         return borrow(Use::Write, work);
     }
 
-    // Everything that the work writes happens together, or not at all when it throws.
+    // Runs the work in a transaction, which rolls back if it throws.
     template <class Work>
     auto transaction(Work&& work) {
         return write([&](Connection& connection) {

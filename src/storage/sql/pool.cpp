@@ -30,7 +30,7 @@ void Pool::enter(Use use) {
     Waiter waiter{use};
     waiting_.push_back(&waiter);
     admit_waiters();
-    if (!waiter.turn.wait_for(lock, limits_.wait, [&] { return waiter.admitted; })) {
+    if (!waiter.ready.wait_for(lock, limits_.wait, [&] { return waiter.admitted; })) {
         std::erase(waiting_, &waiter);
         admit_waiters();
         throw StorageError(StorageError::Kind::QueryFailed,
@@ -40,24 +40,24 @@ void Pool::enter(Use use) {
 
 void Pool::leave() {
     std::lock_guard lock(mutex_);
-    --lent_;
+    --leased_;
     writing_ = false;
     admit_waiters();
 }
 
-bool Pool::has_room(Use use) const {
-    if (lent_ >= limits_.connections || writing_) return false;
-    return use == Use::Read || !limits_.writers_alone || lent_ == 0;
+bool Pool::can_admit(Use use) const {
+    if (leased_ >= limits_.connections || writing_) return false;
+    return use == Use::Read || !limits_.exclusive_writes || leased_ == 0;
 }
 
 void Pool::admit_waiters() {
-    while (!waiting_.empty() && has_room(waiting_.front()->use)) {
+    while (!waiting_.empty() && can_admit(waiting_.front()->use)) {
         Waiter& waiter = *waiting_.front();
         waiting_.pop_front();
-        ++lent_;
-        writing_ = limits_.writers_alone && waiter.use == Use::Write;
+        ++leased_;
+        writing_ = limits_.exclusive_writes && waiter.use == Use::Write;
         waiter.admitted = true;
-        waiter.turn.notify_one();
+        waiter.ready.notify_one();
     }
 }
 
@@ -68,7 +68,7 @@ Pool::Lease::Entry Pool::take_idle() {
     const auto too_old = [&](const Lease::Entry& entry) {
         return now - entry.returned > limits_.idle || now - entry.opened > limits_.life;
     };
-    // Those that are not needed any more stand in front.
+    // The longest-idle connections are at the front.
     while (!idle_.empty() && too_old(idle_.front())) {
         expired.push_back(std::move(idle_.front()));
         idle_.pop_front();

@@ -18,15 +18,15 @@ enum class Use { Read, Write };
 
 struct PoolLimits {
     std::size_t connections = 5;
-    // One writer at a time, and no reader beside it: SQLite lets nobody else in while it writes,
-    // and whoever waits here in line never meets its lock.
-    bool writers_alone = false;
+    // Give each writer exclusive access. SQLite locks the whole database for a write, and queueing
+    // here avoids its busy errors.
+    bool exclusive_writes = false;
     std::chrono::seconds wait{30};  // for a free connection
     std::chrono::seconds idle{600};
     std::chrono::seconds life{1800};
 };
 
-// Opens connections as they are needed and lends them in the order in which they were asked for.
+// Opens connections on demand and leases them first come, first served.
 class Pool {
 public:
     using Connect = std::function<std::unique_ptr<Connection>()>;
@@ -34,7 +34,7 @@ public:
 
     Pool(Connect connect, PoolLimits limits) : connect_(std::move(connect)), limits_(limits) {}
 
-    // A borrowed connection; it goes back when the object is gone.
+    // A leased connection, returned to the pool on destruction.
     class Lease {
     public:
         Lease(Pool& pool, Use use);
@@ -55,28 +55,28 @@ public:
         Entry entry_;
     };
 
-    // Closes what is idle and refuses further leases.
+    // Closes the idle connections and rejects further leases.
     void close();
 
 private:
     struct Waiter {
         Use use;
         bool admitted = false;
-        std::condition_variable turn{};
+        std::condition_variable ready{};
     };
 
     void enter(Use use);
     void leave();
     Lease::Entry take_idle();
-    bool has_room(Use use) const;
+    bool can_admit(Use use) const;
     void admit_waiters();
 
     const Connect connect_;
     const PoolLimits limits_;
     std::mutex mutex_;
     std::deque<Waiter*> waiting_;
-    std::deque<Lease::Entry> idle_;  // the latest returned last
-    std::size_t lent_ = 0;
+    std::deque<Lease::Entry> idle_;  // most recently returned at the back
+    std::size_t leased_ = 0;
     bool writing_ = false;
     bool closed_ = false;
 };

@@ -35,7 +35,7 @@ inline Time stored_time(std::string_view text) {
     return parse_rfc3339(text).value_or(Time{});
 }
 
-// Takes over a column's value. One that is absent or unreadable leaves what is there.
+// Reads a column into `value`, which is left unchanged if the column is NULL or invalid.
 inline void read_column(Statement& row, int column, bool& value) {
     if (const auto number = row.integer(column)) value = *number != 0;
 }

@@ -9,8 +9,8 @@
 
 namespace qv::sql {
 
-// A prepared statement of one connection. Its current row is read by column, counted from 0; a
-// column that is NULL or holds no such value reads as nothing.
+// A prepared statement. Columns of the current row are indexed from 0; a column that is NULL or of
+// another type reads as nullopt.
 class Statement {
 public:
     virtual ~Statement() = default;
@@ -19,7 +19,7 @@ public:
     virtual void start(std::span<const Value> values) = 0;
     // Goes to the next row; false when there is none.
     virtual bool next() = 0;
-    // Gives up what is left of the result. The statement can be started again.
+    // Discards the remaining rows, after which the statement can be started again.
     virtual void finish() noexcept = 0;
 
     virtual bool is_null(int column) = 0;

@@ -28,7 +28,7 @@ public:
         int place = 0;
         for (const Value& value : values) {
             ++place;
-            const int result = value.visit([&](auto held) { return bind(place, held); });
+            const int result = value.visit([&](auto content) { return bind(place, content); });
             if (result != SQLITE_OK) fail(database_);
         }
     }
@@ -69,7 +69,7 @@ private:
     }
     int bind(int place, double number) { return sqlite3_bind_double(statement_, place, number); }
     int bind(int place, std::string_view text) {
-        // An empty view may point nowhere, which would bind NULL.
+        // An empty view may have a null pointer, which would bind NULL.
         return sqlite3_bind_text64(statement_, place, text.empty() ? "" : text.data(), text.size(),
                                    SQLITE_STATIC, SQLITE_UTF8);
     }
@@ -78,8 +78,8 @@ private:
     sqlite3_stmt* statement_ = nullptr;
 };
 
-// The path as SQLite takes it. Options are understood only in its URI form, where a path's own
-// special characters are written in hexadecimal.
+// The file name for SQLite. Options require its URI form, in which special characters of the path
+// are percent-encoded.
 std::string file_name(const std::string& path) {
     const auto options = path.find('?');
     if (options == std::string::npos) return path;
@@ -98,7 +98,7 @@ std::string file_name(const std::string& path) {
 
 SqliteConnection::SqliteConnection(const std::string& path) {
     if (path.empty() || path.front() == '?') {
-        // SQLite would keep the data in a file that goes with the connection.
+        // SQLite would use a temporary file and delete it on close.
         throw StorageError(StorageError::Kind::ConnectionFailed, "no file is named");
     }
     constexpr int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;

@@ -10,16 +10,16 @@ struct sqlite3;
 
 namespace qv::sql {
 
-// A connection to a SQLite database: a file's path, created when missing, or ":memory:". Options
-// may follow after "?", as in "qv.db?mode=ro". References between tables are enforced, and a
-// statement waits up to 5 seconds for a lock that another process holds.
+// A connection to a SQLite database: a file path, created if missing, or ":memory:". Options may
+// follow a "?", as in "qv.db?mode=ro". Foreign keys are enforced, and a statement waits up to 5
+// seconds for a lock held by another process.
 class SqliteConnection : public Connection {
 public:
     explicit SqliteConnection(const std::string& path);
     ~SqliteConnection() override;
 
     bool usable() override { return true; }
-    // The lock is taken at once: a transaction that reads first could not always get it later.
+    // Takes the write lock immediately: upgrading a read lock later can fail.
     void begin() override { execute("BEGIN IMMEDIATE"); }
     void commit() override { execute("COMMIT"); }
     void roll_back() noexcept override;

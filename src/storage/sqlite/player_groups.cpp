@@ -176,7 +176,7 @@ EffectiveUsers effective_users(sql::Connection& db, Storage::Id server_id) {
     return users;
 }
 
-// What is known of the players under an active ban.
+// The identifiers of all players with an active ban.
 struct Banned {
     std::set<std::string, std::less<>> guids, ips, auths, aliases;
 
@@ -249,7 +249,7 @@ std::vector<KnownUser> SqliteStorage::get_server_known_users(Id server_id) {
             user.player_group_id = right.player_group_id;
         }
 
-        // What the players' own records say counts more than what one server saw.
+        // A player's own record takes precedence over a server's sighting.
         using Record = std::tuple<std::string, Id, std::string, std::string, std::string, Text>;
         for (auto& [guid, id, name, ip, auth, last_visit] : db.all<Record>(
                  "SELECT guid, id, name, ip, auth, last_visit FROM clients WHERE group_bits <> 0 "

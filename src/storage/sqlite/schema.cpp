@@ -10,9 +10,8 @@ namespace qv::sql {
 
 namespace {
 
-// The schema as it grew. Every script runs at every start, so a database of any age gets what it
-// lacks: what has been released is never edited, changes come as a further script. A semicolon
-// stands only at the end of a statement.
+// The migrations. Every script runs at every start, which upgrades a database of any version. Never
+// edit a released script: add a new one. Semicolons may appear only at the end of a statement.
 constexpr std::array scripts{
     // 1: players, their names and penalties
     R"(
@@ -394,7 +393,7 @@ CREATE INDEX IF NOT EXISTS idx_hub_metrics_hub_ts ON hub_host_metrics(hub_id, ts
 ALTER TABLE servers ADD COLUMN hub_id INTEGER REFERENCES hubs(id);
 ALTER TABLE servers ADD COLUMN slug TEXT;
 )",
-    // 15 to 17: updates of hubs, and whether updates come by themselves
+    // 15 to 17: hub update settings, and the switch for automatic updates
     "ALTER TABLE hubs ADD COLUMN update_channel TEXT NOT NULL DEFAULT 'beta'",
     "ALTER TABLE hubs ADD COLUMN update_interval INTEGER NOT NULL DEFAULT 3600",
     R"(
@@ -480,7 +479,7 @@ CREATE TABLE IF NOT EXISTS bug_jobs (
 CREATE INDEX IF NOT EXISTS idx_bug_jobs_report ON bug_jobs(bug_report_id);
 CREATE INDEX IF NOT EXISTS idx_bug_jobs_status ON bug_jobs(status);
 )",
-    // 21: the first pages of the web interface's lists
+    // 21: indexes for the web interface's lists
     R"(
 CREATE INDEX IF NOT EXISTS idx_penalties_bans ON penalties(time_add)
     WHERE +type IN ('Ban', 'TempBan');
@@ -502,7 +501,7 @@ CREATE INDEX IF NOT EXISTS idx_clients_with_rights ON clients(guid, group_bits, 
 )",
 };
 
-bool is_there_already(std::string_view error) {
+bool is_already_applied(std::string_view error) {
     return error.find("duplicate column") != error.npos ||
            error.find("already exists") != error.npos;
 }
@@ -516,7 +515,7 @@ void migrate_sqlite(Connection& connection) {
             try {
                 connection.run_once(std::string(statement));
             } catch (const StorageError& error) {
-                if (!is_there_already(error.what())) throw;
+                if (!is_already_applied(error.what())) throw;
             }
         }
     }

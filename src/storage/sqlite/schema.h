@@ -4,8 +4,8 @@
 
 namespace qv::sql {
 
-// Brings a SQLite database of any age to the present schema. On one that is there already nothing
-// changes. To be called in a transaction.
+// Migrates a SQLite database of any earlier version to the current schema. Idempotent. Call it
+// inside a transaction.
 void migrate_sqlite(Connection& connection);
 
 }  // namespace qv::sql

@@ -11,9 +11,9 @@ namespace qv {
 namespace {
 
 sql::PoolLimits limits(const std::string& path) {
-    sql::PoolLimits limits{.connections = 5, .writers_alone = true};
+    sql::PoolLimits limits{.connections = 5, .exclusive_writes = true};
     if (path.find(":memory:") != path.npos) {
-        // The data live in the one connection.
+        // An in-memory database exists only within its single connection.
         limits.connections = 1;
         limits.idle = limits.life = std::chrono::years(100);
     }

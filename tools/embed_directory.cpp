@@ -1,4 +1,5 @@
-// Writes C++ source that holds every file of a folder, compressed: embed_folder FOLDER OUTPUT
+// Generates C++ source that contains every file of a directory, compressed: embed_directory
+// DIRECTORY OUTPUT
 #include <zlib.h>
 
 #include <algorithm>
@@ -39,14 +40,14 @@ std::string gzip(std::string text) {
     return packed;
 }
 
-// FNV-1a: tells one version of a file from the next.
+// FNV-1a, used as the ETag.
 std::uint64_t hash(const std::string& text) {
     std::uint64_t value = 14695981039346656037U;
     for (const unsigned char byte : text) value = (value ^ byte) * 1099511628211U;
     return value;
 }
 
-// As the inside of a string literal.
+// Escapes the bytes for a C++ string literal.
 std::string escaped(const std::string& bytes) {
     std::string text;
     char octal[5];
@@ -57,10 +58,10 @@ std::string escaped(const std::string& bytes) {
     return text;
 }
 
-void embed(const fs::path& folder, const fs::path& output) {
+void embed(const fs::path& directory, const fs::path& output) {
     std::vector<fs::path> paths;
-    for (const auto& entry : fs::recursive_directory_iterator(folder)) {
-        if (entry.is_regular_file()) paths.push_back(fs::relative(entry.path(), folder));
+    for (const auto& entry : fs::recursive_directory_iterator(directory)) {
+        if (entry.is_regular_file()) paths.push_back(fs::relative(entry.path(), directory));
     }
     std::ranges::sort(paths);
 
@@ -69,7 +70,7 @@ void embed(const fs::path& folder, const fs::path& output) {
            << "std::span<const EmbeddedFile> embedded_files() {\n"
            << "    static constexpr std::array<EmbeddedFile, " << paths.size() << "> files = {{\n";
     for (const fs::path& path : paths) {
-        const std::string text = read(folder / path);
+        const std::string text = read(directory / path);
         const std::string packed = gzip(text);
         source << "        {\"/" << escaped(path.generic_string()) << "\", {\"" << escaped(packed)
                << "\", " << packed.size() << "}, " << text.size() << ", \"" << std::hex
@@ -83,13 +84,13 @@ void embed(const fs::path& folder, const fs::path& output) {
 
 int main(int count, char** arguments) {
     if (count != 3) {
-        std::cerr << "usage: embed_folder FOLDER OUTPUT\n";
+        std::cerr << "usage: embed_directory DIRECTORY OUTPUT\n";
         return 2;
     }
     try {
         embed(arguments[1], arguments[2]);
     } catch (const std::exception& error) {
-        std::cerr << "embed_folder: " << error.what() << '\n';
+        std::cerr << "embed_directory: " << error.what() << '\n';
         return 1;
     }
 }

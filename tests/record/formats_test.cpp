@@ -39,7 +39,7 @@ constexpr std::string_view text =
     R"("order":{"type":"Move","params":{"map":"ut4_casa"}},)"
     R"("data":{"a":null,"b":[1,-1,1.0]},"settings":{}})";
 
-TEST(Forms, JsonTextKeepsTheOrderOfTheTable) {
+TEST(Formats, json_text_keeps_the_order_of_the_table) {
     EXPECT_EQ(to_json(specimen()), text);
     // An absent list of tags takes the default, so the record that comes back has it.
     Specimen with_default = specimen();
@@ -47,26 +47,26 @@ TEST(Forms, JsonTextKeepsTheOrderOfTheTable) {
     EXPECT_EQ(from_json<Specimen>(text), with_default);
 }
 
-TEST(Forms, GenericValuesCarryTheSameRecord) {
+TEST(Formats, records_round_trip_through_json_values) {
     const Json value = to_value(specimen());
     EXPECT_EQ(value, Json::parse(text));
     EXPECT_EQ(to_json(from_value<Specimen>(value)), to_json(from_json<Specimen>(text)));
     EXPECT_EQ(value.dump().substr(0, 8), R"({"bits":)");
 }
 
-TEST(Forms, KeysComeInAnyOrderAndUnknownOnesAreSkipped) {
+TEST(Formats, keys_come_in_any_order_and_unknown_ones_are_skipped) {
     const auto item = from_json<Item>(
         R"( {"x":{"name":["\"]}"]},"level":7,"n\u0061me":"a","x":[],"note":null} )");
     EXPECT_EQ(item, (Item{"a", {}, 7}));
 }
 
-TEST(Forms, ListsOfValuesStandForRecords) {
+TEST(Formats, records_can_be_read_from_arrays) {
     EXPECT_EQ(from_json<Item>(R"(["a",null])"), (Item{"a", {}, 1}));
     EXPECT_EQ(from_json<Item>(R"(["a","b",3])"), (Item{"a", "b", 3}));
     EXPECT_EQ(from_json<Order>(R"(["Take",["a",null]])"), Order(Take{{"a", {}, 1}}));
 }
 
-TEST(Forms, ContentMayComeBeforeItsTag) {
+TEST(Formats, content_may_come_before_its_tag) {
     for (const std::string_view order :
          {R"({"type":"Move","params":{"map":"a","steps":-3}})",
           R"({"params":{"map":"a","steps":-3},"x":1,"type":"Move"})",
@@ -78,31 +78,31 @@ TEST(Forms, ContentMayComeBeforeItsTag) {
     EXPECT_EQ(to_json(Order(Stop{})), R"({"type":"Stop"})");
 }
 
-TEST(Forms, OnlyBodiesMayBeFollowedByOtherText) {
+TEST(Formats, only_bodies_may_be_followed_by_other_text) {
     EXPECT_EQ(from_body<Item>(R"({"name":"a"} {"name":"b"})").name, "a");
     EXPECT_THROW(from_json<Item>(R"({"name":"a"} {"name":"b"})"), ReadError);
 }
 
-TEST(Forms, NumbersWithAFractionAreShortAndNullWhenNotFinite) {
+TEST(Formats, floats_are_shortest_or_null_when_not_finite) {
     const auto nan = std::numeric_limits<double>::quiet_NaN();
     EXPECT_EQ(to_json(std::vector<double>{nan, 1e300, 1, 100000, 0.00001, -0.0}),
               "[null,1e+300,1.0,100000.0,0.00001,-0.0]");
     EXPECT_EQ(to_value(nan), nullptr);
 }
 
-TEST(Forms, BrokenTextIsRepairedBeforeItTravels) {
+TEST(Formats, invalid_utf8_is_repaired_on_output) {
     EXPECT_EQ(to_json(std::string("a\xff")), "\"a\xef\xbf\xbd\"");
     EXPECT_EQ(to_value(std::string("a\xff")).dump(), "\"a\xef\xbf\xbd\"");
 }
 
-TEST(Forms, IndentedTextIsForPeople) {
+TEST(Formats, output_can_be_indented) {
     EXPECT_EQ(to_indented_json(std::vector<Item>{{"a", {}, 1}}),
               "[\n  {\n    \"name\": \"a\",\n    \"note\": null,\n    \"level\": 1\n  }\n]");
     EXPECT_EQ(to_indented_json(Json{{"a", {1, "x\ny"}}, {"b", Json::array()}}),
               "{\n  \"a\": [\n    1,\n    \"x\\ny\"\n  ],\n  \"b\": []\n}");
 }
 
-TEST(Forms, LogTextIsOneLineWithoutSecrets) {
+TEST(Formats, log_text_is_one_line_without_secrets) {
     EXPECT_EQ(log_text(specimen()),
               "Specimen { flag: true, port: 65535, score: -5, id: -9223372036854775808, "
               "bits: 18446744073709551615, load: 0.1, delay: 2.0, "
@@ -142,7 +142,7 @@ name = "rope"
 level = 2
 )";
 
-TEST(Forms, TomlTablesBecomeRecords) {
+TEST(Formats, toml_tables_become_records) {
     const auto record = from_toml<Specimen>(document);
     EXPECT_EQ(record.id, 16);
     EXPECT_EQ(record.load, 1);
@@ -153,7 +153,7 @@ TEST(Forms, TomlTablesBecomeRecords) {
     EXPECT_EQ(record.tags, std::vector<std::string>{"new"});
 }
 
-TEST(Forms, TomlFaultsHaveAPlaceButShowNoSecret) {
+TEST(Formats, toml_errors_have_a_position_and_hide_secrets) {
     const auto refusal = [](std::string_view from, std::string_view to) {
         try {
             from_toml<Specimen>(replace_all(document, from, to));
@@ -188,7 +188,7 @@ struct Search {
               QV_FIELD(scope));
 };
 
-TEST(Forms, QueryStringsBecomeRecords) {
+TEST(Formats, query_strings_become_records) {
     EXPECT_EQ(from_query<Search>("q="), Search{});
     EXPECT_EQ(
         from_query<Search>("limit=%2B50&Q=x&&before=-7&all=true&q=a+b%3D%26%C3%BC&scope=global"),

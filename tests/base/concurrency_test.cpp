@@ -1,4 +1,4 @@
-// What threads hand each other: queues, broadcasts, latest values, guarded values.
+// Queue, Broadcast, Latest and Guarded.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -17,7 +17,7 @@ namespace {
 using namespace std::chrono_literals;
 constexpr auto forever = std::chrono::nanoseconds::max();
 
-TEST(Queue, HandsOutWhatIsInsideBeforeItReportsTheEnd) {
+TEST(Queue, drains_remaining_items_after_close) {
     Queue<std::unique_ptr<int>> queue(2);
     EXPECT_TRUE(queue.push(std::make_unique<int>(1)));
     EXPECT_TRUE(queue.try_push(std::make_unique<int>(2)));
@@ -30,7 +30,7 @@ TEST(Queue, HandsOutWhatIsInsideBeforeItReportsTheEnd) {
     EXPECT_FALSE(queue.pop_for(forever));
 }
 
-TEST(Queue, PassesEachItemOnceThroughALittleRoom) {
+TEST(Queue, delivers_each_item_once_with_a_small_capacity) {
     Queue<int> queue(3);
     std::atomic<long> sum = 0;
     std::atomic<int> count = 0;
@@ -58,7 +58,7 @@ TEST(Queue, PassesEachItemOnceThroughALittleRoom) {
     EXPECT_EQ(sum, 4 * 500500);
 }
 
-TEST(Queue, WakesThoseWhoWaitWhenItCloses) {
+TEST(Queue, close_wakes_waiting_threads) {
     Queue<int> full(1), empty(1);
     full.push(1);
     std::jthread writer([&] { EXPECT_FALSE(full.push(2)); });
@@ -68,7 +68,7 @@ TEST(Queue, WakesThoseWhoWaitWhenItCloses) {
     empty.close();
 }
 
-TEST(Broadcast, TellsASlowReaderWhatItMissed) {
+TEST(Broadcast, tells_a_slow_reader_what_it_missed) {
     Broadcast<int> broadcast(3);
     broadcast.send(0);
     auto quick = broadcast.subscribe();
@@ -91,7 +91,7 @@ TEST(Broadcast, TellsASlowReaderWhatItMissed) {
     EXPECT_TRUE(slow.closed());
 }
 
-TEST(Broadcast, ReachesReadersOnOtherThreads) {
+TEST(Broadcast, reaches_readers_on_other_threads) {
     static constexpr std::uint64_t sent = 20'000;
     Broadcast<int> broadcast(64);
     std::vector<std::jthread> readers;
@@ -115,7 +115,7 @@ TEST(Broadcast, ReachesReadersOnOtherThreads) {
     broadcast.close();
 }
 
-TEST(Latest, ShowsOnlyWhatIsNewer) {
+TEST(Latest, returns_only_newer_versions) {
     Latest<std::string> latest("a");
     const std::uint64_t known = latest.get().version;
     EXPECT_FALSE(latest.newer_than(known, 10ms));
@@ -128,7 +128,7 @@ TEST(Latest, ShowsOnlyWhatIsNewer) {
     EXPECT_EQ(latest.get().value, "c");
 }
 
-TEST(Guarded, ChangesOneAtATime) {
+TEST(Guarded, serializes_changes) {
     Guarded<std::pair<int, int>> pair(0, 0);
     {
         std::vector<std::jthread> threads;

@@ -21,7 +21,7 @@ void expect(ReadError::Kind kind, const Case& refusal) {
     }
 }
 
-TEST(ReadError, NamesWhatDoesNotFit) {
+TEST(ReadError, reports_type_mismatches) {
     const Case refusals[] = {
         // Values of another type, at their end; a list or an object just before its bracket.
         {R"({"flag":1})", "flag: invalid type: integer `1`, expected a boolean at line 1 column 9"},
@@ -104,7 +104,7 @@ TEST(ReadError, NamesWhatDoesNotFit) {
     for (const Case& refusal : refusals) expect<Specimen>(ReadError::Kind::Data, refusal);
 }
 
-TEST(ReadError, TellsWhereTheTextIsBroken) {
+TEST(ReadError, reports_the_position_of_syntax_errors) {
     const Case refusals[] = {
         {"", "EOF while parsing a value at line 1 column 0"},
         {"{", "EOF while parsing an object at line 1 column 1"},
@@ -139,19 +139,19 @@ TEST(ReadError, TellsWhereTheTextIsBroken) {
         {R"({"items":[["a",null,2,3]]})", "items[0]: trailing characters at line 1 column 23"},
         {R"({"items":[["a",null,2,)", "items[0]: EOF while parsing a value at line 1 column 22"},
         {R"({"order":["Stop",null,1]})", "order: trailing characters at line 1 column 23"},
-        // What no field takes is skipped, but must be well-formed too.
+        // Unknown members are skipped, but must be well-formed too.
         {R"({"other":{"a":[1,{"b":tru}]}})", "expected value at line 1 column 23"},
         {R"({"data":{"a":[1,{"b":tru}]}})", "data.a[1].b: expected value at line 1 column 22"},
     };
     for (const Case& refusal : refusals) expect<Specimen>(ReadError::Kind::Syntax, refusal);
 }
 
-TEST(ReadError, SkipsWhatIsWellFormedWhateverItMeans) {
+TEST(ReadError, checks_only_the_syntax_of_skipped_values) {
     EXPECT_EQ(from_json<Item>(R"({"x":[1e999,"\ud800"],"name":"a"})").name, "a");
     EXPECT_THROW(from_json<Item>(R"({"name":"\ud800"})"), ReadError);
 }
 
-TEST(ReadError, LimitsTheDepthOfWhatIsKeptButNotOfWhatIsSkipped) {
+TEST(ReadError, limits_depth_except_in_skipped_values) {
     const auto nested = [](std::size_t depth) {
         return std::string(depth, '[') + std::string(depth, ']');
     };
@@ -165,8 +165,9 @@ TEST(ReadError, LimitsTheDepthOfWhatIsKeptButNotOfWhatIsSkipped) {
     EXPECT_EQ(from_json<Item>("{\"x\":" + nested(1'000'000) + ",\"name\":\"a\"}").name, "a");
 }
 
-// The four liberties, and the place of a error, when content comes before its tag.
-TEST(ReadError, HeldContentFollowsTheSameRules) {
+// Content that precedes its tag is buffered: it is read more leniently, and errors point at the
+// tag.
+TEST(ReadError, buffered_content_follows_the_same_rules) {
     struct Specimen : record::Specimen {
         QV_KIND(Specimen);
     };

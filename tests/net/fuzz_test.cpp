@@ -20,11 +20,10 @@ std::size_t open_descriptors() {
     return static_cast<std::size_t>(std::distance(begin(all), end(all)));
 }
 
-// Sends what no browser would: requests with bytes changed, cut off or repeated, in pieces,
-// followed by silence, by more of the same or by an end without reading the answer.
-class Pest {
+// Sends mutated requests in fragments, and often disconnects without reading the response.
+class Fuzzer {
 public:
-    Pest(std::uint16_t port, unsigned seed) : port_(port), random_(seed) {}
+    Fuzzer(std::uint16_t port, unsigned seed) : port_(port), random_(seed) {}
 
     void visit() {
         static const std::vector<std::string> requests = {
@@ -78,7 +77,7 @@ private:
     std::mt19937 random_;
 };
 
-TEST(HttpServer, SurvivesPestsAndKeepsNothingOpen) {
+TEST(HttpServer, survives_fuzzed_requests_without_leaking_descriptors) {
     HttpServer server({.name = "test",
                        .address = "127.0.0.1:0",
                        .body_limit = 100'000,
@@ -100,14 +99,14 @@ TEST(HttpServer, SurvivesPestsAndKeepsNothingOpen) {
                       });
     const std::size_t before = open_descriptors();
     {
-        // With --gtest_shuffle each run brings other pests.
+        // With --gtest_shuffle each run uses different seeds.
         const unsigned first =
             8U * static_cast<unsigned>(testing::UnitTest::GetInstance()->random_seed());
-        std::vector<std::jthread> pests;
+        std::vector<std::jthread> fuzzers;
         for (unsigned seed = first; seed < first + 8; ++seed) {
-            pests.emplace_back([&, seed] {
-                Pest pest(server.port(), seed);
-                for (int i = 0; i < 300; ++i) pest.visit();
+            fuzzers.emplace_back([&, seed] {
+                Fuzzer fuzzer(server.port(), seed);
+                for (int i = 0; i < 300; ++i) fuzzer.visit();
             });
         }
     }

@@ -91,11 +91,15 @@ std::optional<int> game_mode_to_gametype(std::string_view game_mode) {
     return std::nullopt;
 }
 
-std::string generate_server_cfg(const sync::GameServerWizardParams& params,
-                                std::string_view server_name) {
+void validate_game_settings(const sync::GameServerWizardParams& params) {
     if (const auto problem = find_problem(params)) {
         throw Error("Config validation failed: {}", *problem);
     }
+}
+
+std::string generate_server_cfg(const sync::GameServerWizardParams& params,
+                                std::string_view server_name) {
+    validate_game_settings(params);
     return fill_template(
         server_cfg_template,
         {{"{{SV_HOSTNAME}}", params.hostname},

@@ -7,15 +7,15 @@
 #include <string_view>
 
 #include "config/config.h"
+#include "host/environment.h"
 #include "sync/handlers/background_job.h"
+#include "sync/handlers/install_job.h"
+#include "update/live_settings.h"
 
 namespace qv {
 class Storage;
 struct BotContext;
 }  // namespace qv
-namespace qv::update {
-class LiveSettings;
-}
 
 namespace qv::sync {
 
@@ -28,9 +28,11 @@ struct HandlerContext {
     const update::LiveSettings& update_settings;
     std::atomic<const BotContext*> bot = nullptr;  // set by another thread once the bot is built
     std::stop_token stop = {};                     // ends a long request
+    const host::Environment environment = host::Environment::standard(update_settings.get().url);
 
     BackgroundJob restart_job{"restart"};
     BackgroundJob update_job{"force-update"};
+    InstallJob install_job = {};
 
     // Throws Error "{operation} is unavailable — bot not fully initialised" while there is no bot.
     const BotContext& require_bot(std::string_view operation) const;

@@ -16,6 +16,14 @@ response::Ok handle(const request::SaveConfigFile&, HandlerContext&);
 response::ServerCfg handle(const request::GetServerCfg&, HandlerContext&);
 response::GameLogCheck handle(const request::CheckGameLog&, HandlerContext&);
 
+// installation.cpp
+response::InstallStarted handle(const request::InstallGameServer&, HandlerContext&);
+response::InstallStarted handle(const request::InstallGameServerWizard&, HandlerContext&);
+ClientResponse handle(const request::InstallStatus&, HandlerContext&);
+response::InstallDefaults handle(const request::SuggestInstallDefaults&, HandlerContext&);
+response::PortReport handle(const request::DetectPorts&, HandlerContext&);
+response::GameServerServiceStatus handle(const request::GameServerService&, HandlerContext&);
+
 // live_game.cpp
 response::LiveStatus handle(const request::GetLiveStatus&, HandlerContext&);
 response::Players handle(const request::GetPlayers&, HandlerContext&);

@@ -1,0 +1,185 @@
+#include "sync/handlers/wizard.h"
+
+#include <cctype>
+
+#include "base/error.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "gamefiles/home.h"
+#include "gamefiles/paths.h"
+#include "host/drop_in_text.h"
+#include "host/game_files.h"
+#include "host/game_units.h"
+#include "host/install_state.h"
+#include "host/ports.h"
+#include "host/public_address.h"
+#include "host/server_cfg.h"
+#include "host/validation.h"
+
+namespace qv::sync {
+namespace {
+
+namespace fs = std::filesystem;
+using Siblings = std::vector<host::SiblingInstance>;
+
+// "my-server-1" for "My Server #1!".
+std::string slug_from_name(std::string name) {
+    for (char& c : name) {
+        if (!std::isalnum(static_cast<unsigned char>(c))) c = ' ';
+    }
+    const auto parts = qv::words(name);
+    return lower(join({parts.begin(), parts.end()}, "-"));
+}
+
+// Returns the address for players. A detected one goes into `params`, as the address to bind, only
+// if this host has it.
+std::optional<std::string> find_public_address(GameServerWizardParams& params,
+                                               const host::Environment& environment,
+                                               const std::stop_token& stop) {
+    if (!trim(params.public_ip).empty()) return params.public_ip;
+    const auto found =
+        host::detect_public_ip(environment.ip_echo_services, host::is_routable_ipv4, stop);
+    if (!found) {
+        log::warn("Public IP auto-detection failed; master will fall back to client peer IP");
+        return std::nullopt;
+    }
+    log::info("Auto-detected public IP for wizard install", {{"ip", found->address}});
+    if (host::is_local_address(found->address)) params.public_ip = found->address;
+    return found->address;
+}
+
+std::uint16_t choose_port(std::uint16_t requested, const std::string& slug,
+                          const Siblings& siblings) {
+    const host::GamePorts ports(host::list_listeners(PortKind::Udp), siblings, slug);
+    const auto port = ports.pick(requested);
+    if (!port) {
+        const host::NearPorts near(requested);
+        throw Error("UDP port {} is in use and no free port was found in {}..={} or {}..={}",
+                    requested, near.first, near.last, host::first_game_port, host::last_game_port);
+    }
+    if (port != requested) {
+        log::warn("Requested UDP port is in use; auto-selecting next free port",
+                  {{"requested", requested}, {"selected", *port}});
+    }
+    return *port;
+}
+
+// Ports need no check: choose_port() has avoided those of the siblings.
+void check_sibling_conflicts(const Siblings& siblings, const std::string& slug,
+                             const GameServerWizardParams& params) {
+    for (const host::SiblingInstance& sibling : siblings) {
+        if (!sibling.working_dir) continue;
+        const bool same_directory = sibling.working_dir == params.install_path;
+        if (sibling.slug != slug && same_directory) {
+            throw Error(
+                "Install path '{}' is already used by managed instance 'urt@{}.service'. Each "
+                "client must have its own install directory.",
+                params.install_path, sibling.slug);
+        }
+        if (sibling.slug == slug && !same_directory && !params.force_download) {
+            throw Error(
+                "Another managed game server already uses slug '{}' at '{}'. Choose a different "
+                "slug or uninstall the other instance first.",
+                slug, *sibling.working_dir);
+        }
+    }
+}
+
+// Returns the unit's name.
+std::string register_systemd_instance(const std::string& slug, const GameServerWizardParams& params,
+                                      const fs::path& unit_dir) {
+    if (!host::has_game_template(unit_dir)) {
+        throw Error(
+            "systemd scaffolding is missing on this host. Run 'sudo bash install-qv.sh --add-urt' "
+            "on the client machine to install it, then retry.");
+    }
+    const std::string text =
+        host::render_game_drop_in(host::DropInAuthor::Wizard, slug, params.install_path,
+                                  host::require_urt_binary(params.install_path), {params.port});
+    const host::DropIn drop_in = host::game_drop_in(unit_dir, slug);
+    drop_in.create_directory();
+    drop_in.write(text);
+    host::daemon_reload();
+    const std::string unit = host::game_unit(slug);
+    host::systemctl("enable", unit);
+    return unit;
+}
+
+void check_request(const GameServerWizardParams& params, const std::string& slug,
+                   const WizardContext& wizard) {
+    const auto previous = host::read_install_state(wizard.state_file);
+    if (previous && previous->configured && !params.force_download) {
+        throw Error("This client already has a configured game server. Uninstall it first.");
+    }
+    host::validate_slug(slug);
+    gamefiles::reject_nul(params.install_path);
+    if (params.register_systemd) host::validate_unit_path(params.install_path);
+    host::validate_game_settings(params);
+}
+
+void record_installation(const WizardContext& wizard, const UrtInstallState& state) {
+    try {
+        host::write_install_state(wizard.state_file, state);
+    } catch (const Error& error) {
+        log::warn("Failed to persist install-state marker (install still succeeded)",
+                  {{"error", error.what()}});
+    }
+}
+
+}  // namespace
+
+WizardContext WizardContext::from_config(const fs::path& config_path,
+                                         const std::string& server_name) {
+    const auto home = gamefiles::home_dir();
+    if (!home || config_path.empty()) {
+        throw Error("Unable to derive wizard context from config path");
+    }
+    const fs::path client_dir = fs::absolute(config_path).lexically_normal().parent_path();
+    const std::string name = client_dir.filename();
+    return {name.starts_with("qv-") && is_utf8(name) ? name.substr(3) : slug_from_name(server_name),
+            server_name, host::install_state_path(client_dir), *home};
+}
+
+response::InstallComplete run_wizard_install(GameServerWizardParams params,
+                                             const WizardContext& wizard,
+                                             const host::Environment& environment, InstallJob& job,
+                                             const std::stop_token& stop) {
+    const std::string slug = params.slug.value_or(wizard.slug);
+    const std::string directory = params.install_path;
+    check_request(params, slug, wizard);
+    const auto public_address = find_public_address(params, environment, stop);
+    const Siblings siblings = host::scan_sibling_urt_instances(environment.unit_dir);
+    params.port = choose_port(params.port, slug, siblings);
+    check_sibling_conflicts(siblings, slug, params);
+
+    if (host::has_game_files(directory) && !params.force_download) {
+        log::info("UrT files already present — skipping download", {{"path", directory}});
+    } else {
+        job.set_stage("downloading", 10);
+        host::download_and_extract_game(environment.mirrors, directory, std::nullopt, stop);
+    }
+
+    job.set_stage("configuring", 75);
+    host::write_game_config(directory, host::generate_server_cfg(params, wizard.server_name));
+
+    std::optional<std::string> service;
+    if (params.register_systemd) {
+        job.set_stage("registering-service", 88);
+        service = register_systemd_instance(slug, params, environment.unit_dir);
+    }
+
+    const auto state = host::configured_install_state(wizard.slug, directory, params.port, service);
+    record_installation(wizard, state);
+    log::info("Install wizard completed successfully",
+              {{"install_path", directory}, {"service", service.value_or("(unmanaged)")}});
+    return {.install_path = directory,
+            .game_log = state.game_log,
+            .port = params.port,
+            .rcon_password = params.rcon_password,
+            .server_cfg_path = state.server_cfg_path,
+            .public_ip = public_address,
+            .service_name = service,
+            .slug = slug};
+}
+
+}  // namespace qv::sync

@@ -8,6 +8,7 @@
 #include "base/error.h"
 #include "base/log.h"
 #include "main/client.h"
+#include "main/hub.h"
 #include "main/master.h"
 #include "main/standalone.h"
 #include "main/startup.h"
@@ -38,7 +39,8 @@ int main(int argc, char** argv) try {
             qv::run_client(config, given.config);
             break;
         case qv::RunMode::Hub:
-            throw qv::Error("this version cannot run in {} mode yet", qv::record::word(given.mode));
+            qv::run_hub(config, given.config);
+            break;
     }
     return 0;
 } catch (const std::exception& error) {

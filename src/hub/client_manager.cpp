@@ -1,0 +1,190 @@
+#include "hub/client_manager.h"
+
+#include "base/directory.h"
+#include "base/error.h"
+#include "base/file.h"
+#include "base/log.h"
+#include "host/drop_in_text.h"
+#include "host/validation.h"
+#include "record/log_text.h"
+
+namespace qv::hub {
+namespace {
+
+namespace fs = std::filesystem;
+
+// "qv-client" for "qv-client@.service", "qv-client@" and "qv-client".
+std::string unit_base(std::string_view unit_template) {
+    for (const std::string_view suffix : {".service", "@"}) {
+        if (unit_template.ends_with(suffix)) unit_template.remove_suffix(suffix.size());
+    }
+    return std::string(unit_template);
+}
+
+Step disable_unit_step(const std::string& unit) {
+    try {
+        host::systemctl_now("disable", unit);
+        return {"disable_unit", true, "Disabled + stopped " + unit};
+    } catch (const Error& error) {
+        log::warn("systemctl disable --now failed", {{"error", error.what()}, {"unit", unit}});
+        return {"disable_unit", false,
+                fmt::format("systemctl disable --now {} failed: {}", unit, error.what())};
+    }
+}
+
+}  // namespace
+
+ClientManager::ClientManager(const HubSection& settings, fs::path unit_dir)
+    : root_(fs::weakly_canonical(fs::absolute(settings.clients_root))),
+      unit_base_(unit_base(settings.systemd_unit_template)),
+      unit_dir_(std::move(unit_dir)) {
+    host::validate_unit_name(unit_name("instance"));
+}
+
+fs::path ClientManager::client_dir(std::string_view slug) const {
+    host::validate_slug(slug);
+    return root_ / slug;
+}
+
+std::string ClientManager::unit_name(std::string_view slug) const {
+    return host::instance_unit(unit_base_, slug);
+}
+
+host::DropIn ClientManager::drop_in(std::string_view slug) const {
+    return {unit_dir_, unit_name(slug), "install.conf"};
+}
+
+std::vector<std::string> ClientManager::list_installed_slugs() const {
+    std::vector<std::string> names = subdirectory_names(root_);
+    std::erase_if(names, [](const std::string& name) { return !host::is_valid_slug(name); });
+    return names;
+}
+
+std::vector<sync::HubClientStatus> ClientManager::list_client_statuses() const {
+    std::vector<sync::HubClientStatus> statuses;
+    for (const std::string& slug : list_installed_slugs()) {
+        statuses.push_back({.slug = slug, .systemd_state = host::active_state(unit_name(slug))});
+    }
+    return statuses;
+}
+
+std::optional<std::string> ClientManager::server_name(std::string_view slug) const {
+    const fs::path path = client_dir(slug) / "qv.toml";
+    try {
+        const auto client = QuorvaneConfig::from_file(path).client;
+        return client ? std::optional(client->server_name) : std::nullopt;
+    } catch (const Error&) {
+        return std::nullopt;
+    }
+}
+
+void ClientManager::install(const std::string& slug, std::string_view config_text,
+                            const sync::MintClientCertResponse& identity) const {
+    const fs::path directory = client_dir(slug);
+    create_directory_tree(directory / "certs");
+    replace_private_file(directory / "qv.toml", config_text);  // gets the RCON password later
+    replace_file(directory / "certs/ca.crt", identity.ca_cert);
+    replace_file(directory / "certs/client.crt", identity.client_cert);
+    replace_private_file(directory / "certs/client.key", identity.client_key);
+
+    try {
+        update_drop_in(slug);
+    } catch (const Error& error) {
+        log::warn("Could not write systemd drop-in", {{"error", error.what()}, {"slug", slug}});
+    }
+    try {
+        host::daemon_reload();
+    } catch (const Error& error) {
+        log::warn("systemctl daemon-reload failed", {{"error", error.what()}});
+    }
+    start_unit(slug);
+    log::info("Client installed and started", {{"slug", slug}});
+}
+
+void ClientManager::start_unit(const std::string& slug) const {
+    const std::string unit = unit_name(slug);
+    const bool was_active = host::active_state(unit) == "active";
+    try {
+        host::systemctl_now("enable", unit);
+        // The running bot still uses the certificate that has just been replaced.
+        if (was_active) host::systemctl("restart", unit);
+    } catch (const Error& error) {
+        log::warn("systemctl enable --now failed", {{"error", error.what()}, {"unit", unit}});
+    }
+}
+
+bool ClientManager::update_drop_in(std::string_view slug) const {
+    const host::DropIn file = drop_in(slug);
+    const std::string text = host::render_client_drop_in(client_dir(slug));
+    if (file.read() == text) return false;
+    file.create_directory();
+    file.write(text);
+    return true;
+}
+
+Steps ClientManager::uninstall(const std::string& slug, bool remove_data) const {
+    const fs::path directory = client_dir(slug);
+    log::info("uninstall_client starting", {{"slug", slug}, {"remove_data", remove_data}});
+    Steps steps;
+    steps.push_back(disable_unit_step(unit_name(slug)));
+    steps.push_back(remove_drop_in_step("remove_dropin", drop_in(slug),
+                                        "Failed to remove drop-in dir via sudo"));
+    steps.push_back(daemon_reload_step());
+    if (remove_data) {
+        steps.push_back(
+            remove_directory_step("remove_client_dir", directory, "Failed to remove client dir"));
+    } else {
+        steps.push_back({"remove_client_dir", true, "skipped (remove_data=false)"});
+    }
+
+    if (all_ok(steps)) {
+        log::info("uninstall_client completed cleanly", {{"slug", slug}});
+    } else {
+        log::warn("uninstall_client finished with failures",
+                  {{"slug", slug}, {"steps", record::log_text(steps)}});
+    }
+    return steps;
+}
+
+void ClientManager::refresh_drop_ins() const {
+    int count = 0;
+    for (const std::string& slug : list_installed_slugs()) {
+        try {
+            if (!update_drop_in(slug)) continue;
+            ++count;
+            log::info("Updated systemd drop-in for managed client", {{"slug", slug}});
+        } catch (const Error& error) {
+            log::warn("Could not refresh systemd drop-in",
+                      {{"error", error.what()}, {"slug", slug}});
+        }
+    }
+    if (count == 0) return;
+    try {
+        host::daemon_reload();
+        log::info("Refreshed managed-client drop-ins", {{"count", count}});
+    } catch (const Error& error) {
+        log::warn("systemctl daemon-reload failed after drop-in refresh",
+                  {{"error", error.what()}});
+    }
+}
+
+void ClientManager::restart_all() const {
+    const std::vector<std::string> slugs = list_installed_slugs();
+    if (slugs.empty()) {
+        log::info("Hub update: no managed sub-clients found — nothing to restart");
+        return;
+    }
+    log::info("Hub update: restarting managed sub-clients", {{"count", slugs.size()}});
+    for (const std::string& slug : slugs) {
+        const std::string unit = unit_name(slug);
+        try {
+            host::systemctl("restart", unit);
+            log::info("Sub-client restarted after hub update", {{"unit", unit}});
+        } catch (const Error& error) {
+            log::warn("Sub-client restart failed (continuing)",
+                      {{"unit", unit}, {"error", error.what()}});
+        }
+    }
+}
+
+}  // namespace qv::hub

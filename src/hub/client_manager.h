@@ -1,0 +1,57 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "config/config.h"
+#include "host/systemd.h"
+#include "hub/steps.h"
+#include "sync/protocol/host_info.h"
+#include "sync/protocol/mint.h"
+
+namespace qv::hub {
+
+// The bots that a hub runs: each has a directory under the clients root and an instance of the
+// template unit. Every function that takes a slug throws Error for an invalid one before it does
+// anything. The class keeps no state.
+class ClientManager {
+public:
+    ClientManager(const HubSection& settings, std::filesystem::path unit_dir);
+
+    // Absolute.
+    std::filesystem::path client_dir(std::string_view slug) const;
+    std::string unit_name(std::string_view slug) const;
+
+    std::vector<std::string> list_installed_slugs() const;
+    std::vector<sync::HubClientStatus> list_client_statuses() const;
+    // From the bot's configuration file; nullopt when that does not load.
+    std::optional<std::string> server_name(std::string_view slug) const;
+
+    // Writes the configuration and the certificates, then enables and starts the unit, or restarts
+    // it if it was running. Throws Error when a file cannot be written; systemd failures are
+    // logged.
+    void install(const std::string& slug, std::string_view config_text,
+                 const sync::MintClientCertResponse& identity) const;
+    // Runs every step, whatever the outcome of the earlier ones.
+    Steps uninstall(const std::string& slug, bool remove_data) const;
+
+    // Rewrites the drop-ins that differ from what this build would write. Failures are logged.
+    void refresh_drop_ins() const;
+    // For a new executable. Failures are logged.
+    void restart_all() const;
+
+private:
+    host::DropIn drop_in(std::string_view slug) const;
+    // False when the file had the right text already.
+    bool update_drop_in(std::string_view slug) const;
+    void start_unit(const std::string& slug) const;
+
+    std::filesystem::path root_;
+    std::string unit_base_;
+    std::filesystem::path unit_dir_;
+};
+
+}  // namespace qv::hub

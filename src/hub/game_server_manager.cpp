@@ -1,0 +1,247 @@
+#include "hub/game_server_manager.h"
+
+#include <fmt/ranges.h>
+
+#include <algorithm>
+
+#include "base/directory.h"
+#include "base/error.h"
+#include "base/file.h"
+#include "base/log.h"
+#include "gamefiles/server_cfg.h"
+#include "host/game_files.h"
+#include "host/game_units.h"
+#include "host/server_cfg.h"
+#include "host/validation.h"
+#include "record/log_text.h"
+
+namespace qv::hub {
+namespace {
+
+namespace fs = std::filesystem;
+
+bool mentions(const Error& error, std::initializer_list<std::string_view> phrases) {
+    const std::string_view text = error.what();
+    return std::ranges::any_of(
+        phrases, [&](std::string_view phrase) { return text.find(phrase) != text.npos; });
+}
+
+std::string systemctl_failure(std::string_view verb, const std::string& unit, const Error& error) {
+    return fmt::format("systemctl {} {} failed: {}", verb, unit, error.what());
+}
+
+Step stop_step(const std::string& unit) {
+    try {
+        host::systemctl("stop", unit);
+        return {"stop_urt", true, "Stopped " + unit};
+    } catch (const Error& error) {
+        if (mentions(error, {"not loaded", "could not be found"})) {
+            return {"stop_urt", true, unit + " not loaded — nothing to stop"};
+        }
+        log::warn("systemctl stop urt@ failed", {{"error", error.what()}, {"unit", unit}});
+        return {"stop_urt", false, systemctl_failure("stop", unit, error)};
+    }
+}
+
+Step disable_step(const std::string& unit) {
+    try {
+        host::systemctl("disable", unit);
+        return {"disable_urt", true, "Disabled " + unit};
+    } catch (const Error& error) {
+        if (mentions(error, {"does not exist", "not loaded", "No such file"})) {
+            return {"disable_urt", true, unit + " already disabled"};
+        }
+        log::warn("systemctl disable urt@ failed", {{"error", error.what()}, {"unit", unit}});
+        return {"disable_urt", false, systemctl_failure("disable", unit, error)};
+    }
+}
+
+Step rewrite_step(const host::DropIn& drop_in, std::string_view text) {
+    const std::string path = drop_in.path();
+    try {
+        drop_in.write(text);
+        return {"write_dropin", true, "Rewrote " + path};
+    } catch (const Error& error) {
+        return {"write_dropin", false, fmt::format("sudo tee {} failed: {}", path, error.what())};
+    }
+}
+
+Step restart_step(const std::string& unit) {
+    try {
+        host::systemctl("restart", unit);
+        return {"restart_unit", true, "Restarted " + unit};
+    } catch (const Error& error) {
+        return {"restart_unit", false, systemctl_failure("restart", unit, error)};
+    }
+}
+
+}  // namespace
+
+GameServerManager::GameServerManager(const HubSection& settings, host::Environment environment)
+    : root_(fs::weakly_canonical(fs::absolute(settings.urt_install_root))),
+      environment_(std::move(environment)) {}
+
+fs::path GameServerManager::install_path(std::string_view slug) const {
+    host::validate_slug(slug);
+    return root_ / slug;
+}
+
+std::optional<std::string> GameServerManager::hostname(std::string_view slug) const {
+    const auto text = try_read_file(host::server_cfg_path(install_path(slug)));
+    if (!text) return std::nullopt;
+    return gamefiles::parse_server_cfg(*text).value("sv_hostname").value_or("");
+}
+
+host::GamePorts GameServerManager::ports() const {
+    return {host::list_listeners(), host::scan_sibling_urt_instances(environment_.unit_dir)};
+}
+
+host::GamePorts GameServerManager::ports_for(const std::string& slug) const {
+    return {host::list_listeners(), host::scan_sibling_urt_instances(environment_.unit_dir), slug,
+            host::main_pid(host::game_unit(slug))};
+}
+
+void GameServerManager::require_free_port(const std::string& slug, std::uint16_t port) const {
+    const host::GamePorts known = ports_for(slug);
+    const auto conflict = known.conflict(port);
+    if (!conflict) return;
+    const auto others = known.suggest(port, 3);
+    if (others.empty()) throw Error(*conflict);
+    throw Error("{} Try one of: {}", *conflict, fmt::join(others, ", "));
+}
+
+void GameServerManager::validate(std::string_view slug,
+                                 const sync::GameServerWizardParams& params) const {
+    const fs::path directory = install_path(slug);
+    if (params.register_systemd) host::validate_unit_path(canonical_or_unchanged(directory));
+    host::validate_game_settings(params);
+}
+
+void GameServerManager::install(const std::string& slug, const sync::GameServerWizardParams& params,
+                                const std::stop_token& stop) const {
+    validate(slug, params);
+    const fs::path directory = install_path(slug);
+    create_directory_tree(directory);
+    fetch_game_files(slug, params.force_download, stop);
+    host::write_game_config(directory, host::generate_server_cfg(params, params.hostname));
+    log::info("Wrote server.cfg",
+              {{"slug", slug}, {"cfg", host::server_cfg_path(directory).string()}});
+
+    if (!params.register_systemd) return;
+    try {
+        register_instance(slug, params.port);
+    } catch (const Error& error) {
+        log::warn("urt game-server registration failed", {{"slug", slug}, {"error", error.what()}});
+        throw;
+    }
+}
+
+void GameServerManager::fetch_game_files(const std::string& slug, bool force,
+                                         const std::stop_token& stop) const {
+    const std::string directory = install_path(slug);
+    if (host::has_game_files(directory) && !force) {
+        log::info("UrT files already present — skipping download",
+                  {{"slug", slug}, {"path", directory}});
+        return;
+    }
+    const std::string cache = root_ / ".cache";
+    log::info("Downloading UrT 4.3 for hub-managed game server (cached)",
+              {{"slug", slug}, {"path", directory}, {"cache", cache}});
+    try {
+        host::download_and_extract_game(environment_.mirrors, directory, cache, stop);
+    } catch (const Error& error) {
+        throw Error("UrT download failed: {}", error.what());
+    }
+}
+
+void GameServerManager::register_instance(const std::string& slug, std::uint16_t port) const {
+    if (!host::has_game_template(environment_.unit_dir)) {
+        throw Error(
+            "systemd scaffolding is missing. Run 'sudo bash install-qv.sh' on this hub host.");
+    }
+    require_free_port(slug, port);
+    const fs::path directory = canonical_or_unchanged(install_path(slug));
+    const std::string text = host::render_game_drop_in(host::DropInAuthor::Hub, slug, directory,
+                                                       host::require_urt_binary(directory), {port});
+
+    const host::DropIn drop_in = host::game_drop_in(environment_.unit_dir, slug);
+    try {
+        drop_in.create_directory();
+    } catch (const Error& error) {
+        // The directory may exist already; if not, the write fails with a hint about sudoers.
+        log::debug("Could not create the drop-in directory", {{"error", error.what()}});
+    }
+    drop_in.write(text);
+    host::daemon_reload();
+
+    const std::string unit = host::game_unit(slug);
+    host::systemctl("enable", unit);
+    try {
+        host::systemctl(host::active_state(unit) == "active" ? "restart" : "start", unit);
+    } catch (const Error& error) {
+        log::warn("systemctl start failed (unit is enabled; start can be retried)",
+                  {{"unit", unit}, {"error", error.what()}});
+    }
+}
+
+Steps GameServerManager::reconfigure(const std::string& slug,
+                                     const host::UrtExecParams& exec) const {
+    const fs::path directory = canonical_or_unchanged(install_path(slug));
+    host::validate_extra_args(exec.extra_args);
+    host::validate_net_ip(exec.net_ip);
+    const auto executable = host::find_urt_binary(directory);
+    if (!executable) {
+        throw Error("No UrT dedicated binary found under {} — install appears incomplete.",
+                    directory.string());
+    }
+    const host::DropIn drop_in = host::game_drop_in(environment_.unit_dir, slug);
+    if (!path_exists(drop_in.path())) {
+        throw Error("urt@{} is not installed (no drop-in at {}). Install it via the wizard first.",
+                    slug, drop_in.path().string());
+    }
+    require_free_port(slug, exec.port);
+    const std::string text =
+        host::render_game_drop_in(host::DropInAuthor::Hub, slug, directory, *executable, exec);
+
+    Steps steps = {{"probe_port", true, fmt::format("UDP port {} is available", exec.port)}};
+    steps.push_back(rewrite_step(drop_in, text));
+    if (all_ok(steps)) steps.push_back(daemon_reload_step());
+    if (all_ok(steps)) steps.push_back(restart_step(host::game_unit(slug)));
+    return steps;
+}
+
+Steps GameServerManager::remove(const std::string& slug) const {
+    const fs::path directory = install_path(slug);
+    const std::string unit = host::game_unit(slug);
+    const host::DropIn drop_in = host::game_drop_in(environment_.unit_dir, slug);
+    log::info("remove_game_server starting", {{"slug", slug}});
+
+    Steps steps;
+    if (path_exists(drop_in.path())) {
+        steps.push_back(stop_step(unit));
+        steps.push_back(disable_step(unit));
+    } else {
+        steps.push_back({"stop_urt", true, unit + " not registered — skipped"});
+        steps.push_back({"disable_urt", true, unit + " not registered — skipped"});
+    }
+    if (path_exists(drop_in.directory())) {
+        steps.push_back(remove_drop_in_step("remove_urt_dropin", drop_in,
+                                            "Failed to remove urt@ drop-in dir via sudo"));
+    } else {
+        steps.push_back(
+            {"remove_urt_dropin", true, drop_in.directory().string() + " already absent"});
+    }
+    steps.push_back(daemon_reload_step());
+    steps.push_back(
+        remove_directory_step("remove_install_dir", directory, "Failed to remove UrT install dir"));
+
+    if (all_ok(steps)) {
+        log::info("remove_game_server completed cleanly", {{"slug", slug}});
+    } else {
+        log::warn("remove_game_server finished with failures",
+                  {{"slug", slug}, {"steps", record::log_text(steps)}});
+    }
+    return steps;
+}
+
+}  // namespace qv::hub

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+#include "config/config.h"
+#include "host/drop_in_text.h"
+#include "host/environment.h"
+#include "host/ports.h"
+#include "hub/steps.h"
+#include "sync/protocol/installation.h"
+
+namespace qv::hub {
+
+// The game servers of a hub: each has a directory under the install root and, if registered, an
+// instance of "urt@.service". Every function that takes a slug throws Error for an invalid one
+// before it does anything. The class keeps no state.
+class GameServerManager {
+public:
+    GameServerManager(const HubSection& settings, host::Environment environment);
+
+    // Absolute.
+    std::filesystem::path install_path(std::string_view slug) const;
+    // The `sv_hostname` in its server.cfg; nullopt when there is no such file.
+    std::optional<std::string> hostname(std::string_view slug) const;
+
+    // The ports as a new server sees them, and as the server with that slug does.
+    host::GamePorts ports() const;
+    host::GamePorts ports_for(const std::string& slug) const;
+
+    // Throws the Error with which install() would refuse these parameters.
+    void validate(std::string_view slug, const sync::GameServerWizardParams& params) const;
+    // Downloads the game unless it is there, writes server.cfg and, with `register_systemd`,
+    // enables and starts the unit, or restarts it if it was running. Throws Error; nothing is
+    // undone.
+    void install(const std::string& slug, const sync::GameServerWizardParams& params,
+                 const std::stop_token& stop) const;
+
+    // Rewrites the start line and restarts the unit; the first failed step is the last one. Throws
+    // Error, with nothing changed, for invalid values, a missing installation or a taken port.
+    Steps reconfigure(const std::string& slug, const host::UrtExecParams& exec) const;
+
+    // Runs every step, whatever the outcome of the earlier ones.
+    Steps remove(const std::string& slug) const;
+
+private:
+    void fetch_game_files(const std::string& slug, bool force, const std::stop_token& stop) const;
+    void register_instance(const std::string& slug, std::uint16_t port) const;
+    void require_free_port(const std::string& slug, std::uint16_t port) const;
+
+    std::filesystem::path root_;
+    host::Environment environment_;
+};
+
+}  // namespace qv::hub

@@ -1,0 +1,202 @@
+#include <unistd.h>
+
+#include "base/directory.h"
+#include "host/install_state.h"
+#include "running_hub.h"
+
+namespace qv::hub {
+namespace {
+
+using namespace std::string_literals;
+using namespace sync::hub_action;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StartsWith;
+
+class HubActions : public test::RunningHub {
+protected:
+    std::string game_drop_in(const std::string& slug) const {
+        return read_file(systemd.unit_dir() / ("urt@" + slug + ".service.d/override.conf"));
+    }
+
+    std::vector<std::string> progress_steps() {
+        std::vector<std::string> steps;
+        for (const Json& event : master.received("progress")) steps.push_back(event["step"]);
+        return steps;
+    }
+};
+
+TEST_F(HubActions, installs_a_bot_with_its_game_server) {
+    game.rcon_password = "  ";
+    const std::string name = "My \"Server\"\n\\ {1}\x7F";
+    const Json data = succeed(InstallClient{"My Server", name, game});
+
+    const auto bot = root / "clients/my-server";
+    const auto server = root / "games/my-server";
+    EXPECT_EQ(data, (Json{{"slug", "my-server"},
+                          {"slug_renamed", true},
+                          {"server_id", 42},
+                          {"client_dir", bot},
+                          {"game_server_path", server}}));
+    EXPECT_THAT(progress_steps(), ElementsAre("slug_normalize", "port_select", "mint_cert",
+                                              "install_client", "install_game_server", "done"));
+    EXPECT_THAT(
+        systemd.take_sudo_commands(),
+        ElementsAre("install -d -m 0755 UNITS/qv-client@my-server.service.d",
+                    "tee UNITS/qv-client@my-server.service.d/install.conf",
+                    "systemctl daemon-reload", "systemctl enable --now qv-client@my-server.service",
+                    "install -d -m 0755 UNITS/urt@my-server.service.d",
+                    "tee UNITS/urt@my-server.service.d/override.conf", "systemctl daemon-reload",
+                    "systemctl enable urt@my-server.service",
+                    "systemctl start urt@my-server.service"));
+
+    const auto config = QuorvaneConfig::from_file(bot / "qv.toml");
+    config.validate_for_mode(RunMode::Client);
+    EXPECT_EQ(config.client->server_name, name);
+    EXPECT_EQ(read_file(config.client->tls_key), "KEY");
+    EXPECT_EQ(test::file_mode(config.client->tls_key), 0600u);
+    EXPECT_EQ(test::file_mode(bot / "qv.toml"), 0600u);
+    EXPECT_EQ(host::read_install_state(bot / "state/urt-install.json").value().service_name,
+              "urt@my-server.service");
+
+    const Json minted = master.received("mint-client-cert").at(0);
+    const std::string password = minted["rcon_password"];
+    const std::string server_cfg = read_file(minted["server_cfg_path"].get<std::string>());
+    EXPECT_THAT(password, testing::MatchesRegex("[0-9a-f]{6}"));
+    EXPECT_THAT(server_cfg, HasSubstr(password));
+    EXPECT_EQ(minted["address"], "203.0.113.7");
+    EXPECT_THAT(server_cfg, HasSubstr("\n// set net_ip")) << "this host cannot bind that address";
+}
+
+TEST_F(HubActions, a_repeated_installation_keeps_its_port_and_restarts_both_units) {
+    succeed(InstallClient{"My Server", "First", game});
+    systemd.take_sudo_commands();
+
+    const test::BoundUdpPort held;
+    systemd.set_main_pid("urt@my-server.service", getpid());
+    game.port = held.number;
+    EXPECT_EQ(succeed(InstallClient{"My Server", "First", game})["slug"], "my-server");
+    EXPECT_EQ(master.received("mint-client-cert").back()["port"], held.number);
+    EXPECT_THAT(systemd.take_sudo_commands(),
+                testing::IsSupersetOf({"systemctl restart qv-client@my-server.service",
+                                       "systemctl restart urt@my-server.service"}));
+}
+
+TEST_F(HubActions, a_second_server_gets_its_own_slug_and_port) {
+    succeed(InstallClient{"My Server", "First", game});
+    EXPECT_EQ(succeed(InstallClient{"My  Server!", "Second", game})["slug"], "my-server-2");
+    EXPECT_GT(master.received("mint-client-cert").back()["port"], game.port);
+
+    game.hostname = "Third";
+    EXPECT_THAT(failure(InstallGameServer{"MY SERVER", game}),
+                HasSubstr("claimed by managed instance 'urt@my-server.service'. Try one of: "));
+    game.register_systemd = false;
+    EXPECT_EQ(succeed(InstallGameServer{"MY SERVER", game})["slug"], "my-server-3");
+    EXPECT_THAT(web.requests(), Contains("GET /game.zip").Times(1));
+}
+
+TEST_F(HubActions, a_refused_installation_leaves_nothing_behind) {
+    game.max_clients = 1;
+    EXPECT_THAT(failure(InstallClient{"alpha", "Alpha", game}),
+                StartsWith("Config validation failed: "));
+    EXPECT_THAT(master.received("mint-client-cert"), IsEmpty());
+
+    master.fail_next("mint-client-cert", 1);
+    EXPECT_EQ(failure(InstallClient{"alpha", "Alpha"}),
+              "mint-client-cert returned 503 Service Unavailable: try later");
+    EXPECT_THAT(test::list_tree(root.path()), IsEmpty());
+}
+
+TEST_F(HubActions, hostile_slugs_and_addresses_change_nothing) {
+    succeed(InstallClient{"alpha", "Alpha", game});
+    systemd.take_sudo_commands();
+    const auto files = test::list_tree(root.path());
+
+    std::vector<sync::HubAction> actions = {InstallClient{" ", "Blank"},
+                                            InstallGameServer{"", game}};
+    for (const std::string& slug :
+         {""s, "."s, ".."s, ".cache"s, "../games"s, "alpha/"s, (root / "games").string(), "*"s,
+          "-x"s, "a b"s, "alpha\n"s, "alpha\0"s, std::string(65, 'a')}) {
+        actions.insert(actions.end(), {UninstallClient{slug, true}, RemoveGameServer{slug},
+                                       ReconfigureGameServer{slug, game.port}, StartClient{slug},
+                                       StopClient{slug}, RestartClient{slug}, GetClientLogs{slug}});
+    }
+    for (const char* net_ip : {"1.2.3.4\nExecStartPre=+/bin/sh", "1.2.3.4 +quit", "%h", "a\\"}) {
+        actions.push_back(ReconfigureGameServer{"alpha", game.port, net_ip});
+    }
+    actions.push_back(ReconfigureGameServer{"alpha", game.port, "", {"a\nUser=root"}});
+
+    for (const auto& result : perform_all(actions)) EXPECT_FALSE(result.ok) << result.message;
+    EXPECT_THAT(systemd.take_sudo_commands(), IsEmpty());
+    EXPECT_EQ(test::list_tree(root.path()), files);
+}
+
+TEST_F(HubActions, reconfigures_a_server_on_the_port_that_it_holds_itself) {
+    succeed(InstallGameServer{"alpha", game});
+    const test::BoundUdpPort held;
+    const ReconfigureGameServer action{"alpha", held.number, "127.0.0.1", {"+set", "a", "b"}};
+    EXPECT_THAT(failure(action), testing::ContainsRegex(" Try one of: [0-9]+, [0-9]+, [0-9]+$"));
+
+    systemd.set_main_pid("urt@alpha.service", getpid());
+    EXPECT_EQ(succeed(action)["steps"].back()["message"], "Restarted urt@alpha.service");
+    EXPECT_THAT(game_drop_in("alpha"),
+                HasSubstr(fmt::format(
+                    "net_port {} +set net_ip 127.0.0.1 +exec server.cfg +set a b\n", held.number)));
+
+    systemd.take_sudo_commands();
+    systemd.refuse("daemon-reload");
+    EXPECT_THAT(failure(action),
+                StartsWith(R"(Game server alpha reconfigure had errors: {"all_ok":false,)"));
+    EXPECT_EQ(systemd.take_sudo_commands().back(), "systemctl daemon-reload");
+}
+
+TEST_F(HubActions, controls_a_bot_and_reads_its_journal) {
+    succeed(InstallClient{"alpha", "Alpha"});
+    EXPECT_EQ(perform(StopClient{"alpha"}).message, "Stopped qv-client@alpha.service");
+    EXPECT_FALSE(systemd.is_active("qv-client@alpha.service"));
+    succeed(StartClient{"alpha"});
+    EXPECT_TRUE(systemd.is_active("qv-client@alpha.service"));
+    EXPECT_THAT(failure(RestartClient{"beta"}), HasSubstr("has a bad unit file setting"));
+    EXPECT_EQ(succeed(GetClientLogs{"alpha", 50})["logs"],
+              "journal: -u qv-client@alpha.service -n 50 --no-pager --output=short-iso\n");
+}
+
+TEST_F(HubActions, uninstalls_a_bot_and_its_game_server) {
+    succeed(InstallClient{"alpha", "Alpha", game});
+    succeed(UninstallClient{"alpha", false});
+    EXPECT_TRUE(path_exists(root / "clients/alpha/qv.toml"));
+    EXPECT_FALSE(systemd.is_active("qv-client@alpha.service"));
+    EXPECT_FALSE(systemd.is_active("urt@alpha.service"));
+
+    EXPECT_EQ(succeed(UninstallClient{"alpha", true})["game_server_steps"][0]["message"],
+              "urt@alpha.service not registered — skipped");
+    EXPECT_THAT(test::list_tree(systemd.unit_dir()), ElementsAre("urt@.service"));
+    EXPECT_THAT(test::list_tree(root.path()),
+                ElementsAre("clients", "games", "games/.cache", "games/.cache/game.zip"));
+}
+
+TEST_F(HubActions, a_removal_goes_on_after_a_failed_step) {
+    succeed(InstallGameServer{"alpha", game});
+    systemd.refuse("stop");
+    std::filesystem::remove(systemd.unit_dir() / "urt@.service");
+
+    const std::string prefix = "Game server alpha removal had errors: ";
+    const std::string message = failure(RemoveGameServer{"alpha"});
+    ASSERT_THAT(message, StartsWith(prefix));
+    const Json report = Json::parse(message.substr(prefix.size()));
+    std::vector<bool> outcomes;
+    for (const Json& step : report["steps"]) outcomes.push_back(step["ok"]);
+    EXPECT_THAT(outcomes, ElementsAre(false, true, true, true, true));
+    EXPECT_FALSE(path_exists(root / "games/alpha"));
+}
+
+TEST_F(HubActions, suggests_a_free_port) {
+    const test::BoundUdpPort taken;
+    EXPECT_EQ(succeed(SuggestPort{game.port})["suggested"], game.port);
+    EXPECT_GT(succeed(SuggestPort{taken.number})["suggested"], taken.number);
+}
+
+}  // namespace
+}  // namespace qv::hub

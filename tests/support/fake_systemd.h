@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "support/environment.h"
+#include "support/temp_dir.h"
+
+namespace qv::test {
+
+// Puts `sudo`, `systemctl` and `journalctl` scripts first on the PATH of this process and its
+// children, and sets USER to "qv". They give the answers of systemd 252 and write only below
+// unit_dir(), which also stands in for /etc/systemd/system. The game's template unit is installed.
+class FakeSystemd {
+public:
+    FakeSystemd();
+
+    std::filesystem::path unit_dir() const { return directory_ / "units"; }
+
+    // The command lines given to sudo since the last call, without "-n" and with "UNITS" in place
+    // of the unit directory.
+    std::vector<std::string> take_sudo_commands() const;
+    // From now on sudo refuses command lines that contain the text.
+    void refuse(std::string_view text) const;
+
+    bool is_active(const std::string& unit) const;
+    void set_main_pid(const std::string& unit, std::int64_t pid) const;
+
+private:
+    TempDir directory_;
+    ScopedEnvironment path_;
+    ScopedEnvironment user_{"USER", "qv"};
+};
+
+}  // namespace qv::test

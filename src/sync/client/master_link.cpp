@@ -3,32 +3,8 @@
 namespace qv::sync {
 
 MasterLink::MasterLink(const ClientSection& settings, std::chrono::milliseconds timeout)
-    : base_url_(settings.master_url.substr(0, settings.master_url.find_last_not_of('/') + 1)),
-      tls_files_{settings.tls_cert, settings.tls_key, settings.ca_cert},
-      http_({.timeout = timeout,
-             .ca_certificate = tls_files_.ca_certificate,
-             .client_certificate = tls_files_.certificate,
-             .client_key = tls_files_.key}) {}
-
-std::string MasterLink::url(std::string_view path) const {
-    return fmt::format("{}/internal/{}", base_url_, path);
-}
-
-net::HttpResponse MasterLink::get(std::string_view path, const std::stop_token& stop) const {
-    return http_.get(url(path), stop);
-}
-
-net::HttpResponse MasterLink::post(std::string_view path, std::string_view json,
-                                   const std::stop_token& stop) const {
-    return http_.post(url(path), json, "application/json", stop);
-}
-
-net::HttpResponse MasterLink::deliver(std::string_view path, std::string_view json,
-                                      const std::stop_token& stop) const {
-    net::HttpResponse response = post(path, json, stop);
-    if (response.status >= 500) throw net::HttpError("master answered {}", response.status_text());
-    return response;
-}
+    : MasterHttp(settings.master_url, {settings.tls_cert, settings.tls_key, settings.ca_cert},
+                 timeout) {}
 
 std::optional<Connection> MasterLink::connection() const {
     const auto state = server_id_.get();

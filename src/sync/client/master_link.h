@@ -5,13 +5,10 @@
 #include <mutex>
 #include <optional>
 #include <stop_token>
-#include <string>
-#include <string_view>
 
 #include "base/latest.h"
 #include "config/config.h"
-#include "net/http_client.h"
-#include "net/tls.h"
+#include "sync/client/master_http.h"
 
 namespace qv::sync {
 
@@ -23,21 +20,9 @@ struct Connection {
 
 // The HTTPS client for the master's internal API, and whether the bot is registered there.
 // Thread-safe.
-class MasterLink {
+class MasterLink : public MasterHttp {
 public:
     MasterLink(const ClientSection& settings, std::chrono::milliseconds timeout);
-
-    const net::TlsFiles& tls_files() const { return tls_files_; }
-    // `path` follows "/internal/".
-    std::string url(std::string_view path) const;
-
-    // These throw net::HttpError when no response arrives.
-    net::HttpResponse get(std::string_view path, const std::stop_token& stop = {}) const;
-    net::HttpResponse post(std::string_view path, std::string_view json,
-                           const std::stop_token& stop = {}) const;
-    // As post(), but a 5xx status also counts as a lost master and throws.
-    net::HttpResponse deliver(std::string_view path, std::string_view json,
-                              const std::stop_token& stop = {}) const;
 
     std::optional<Connection> connection() const;
     // nullopt after a stop request.
@@ -51,9 +36,6 @@ public:
     void set_lost(const Connection& connection);
 
 private:
-    const std::string base_url_;
-    const net::TlsFiles tls_files_;
-    const net::HttpClient http_;
     Latest<std::optional<std::int64_t>> server_id_{std::nullopt};
     std::mutex transition_;  // serializes the writers of server_id_
 };

@@ -41,6 +41,21 @@ sync::Master& require_master(const Call& call) {
     return *call.master();
 }
 
+sync::Master& hub_master(const Call& call) {
+    if (!call.master()) throw Failure(503, "Hub orchestration is only available in master mode");
+    return *call.master();
+}
+
+Response enqueue_action(const Call& call, Storage::Id hub_id, sync::HubAction action) {
+    try {
+        return json(hub_master(call).send_action_to_hub(
+            hub_id, std::move(action), std::chrono::seconds(60), call.request.stop));
+    } catch (const sync::NoAnswer& error) {
+        log::warn("Hub action failed", {{"hub_id", hub_id}, {"error", error.what()}});
+        throw Failure(504, error.what());
+    }
+}
+
 std::optional<GameServer> find_server(const Call& call, Storage::Id id) {
     return or_empty(call, [&](Storage& store) { return store.get_server(id); });
 }

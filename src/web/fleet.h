@@ -16,6 +16,13 @@ namespace qv::web {
 // Throws CommandFailure 503 outside master mode.
 sync::Master& require_master(const Call& call);
 
+// The same for the hub routes, which answer with a Failure.
+sync::Master& hub_master(const Call& call);
+
+// Queues the action for the hub, which need not exist, waits up to 60 s and answers with its
+// result, even a failed one. Throws Failure: 503 outside master mode, 504 when no result arrives.
+Response enqueue_action(const Call& call, Storage::Id hub_id, sync::HubAction action);
+
 // The stored server. A store error is logged and counts as no such server.
 std::optional<GameServer> find_server(const Call& call, Storage::Id id);
 

@@ -19,6 +19,8 @@ RouteTable managed_history_routes();
 RouteTable managed_install_routes();
 RouteTable managed_map_routes();
 RouteTable managed_update_routes();
+RouteTable hub_routes();
+RouteTable hub_client_routes();
 RouteTable map_routes();
 RouteTable map_config_routes();
 RouteTable map_config_default_routes();
@@ -58,6 +60,8 @@ constexpr RouteTable (*areas[])() = {
     managed_install_routes,
     managed_map_routes,
     managed_update_routes,
+    hub_routes,
+    hub_client_routes,
     map_routes,
     map_config_routes,
     map_config_default_routes,

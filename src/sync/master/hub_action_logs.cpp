@@ -33,20 +33,6 @@ std::optional<std::int64_t> HubActionLogs::hub_of(const std::string& action_id) 
     return log == logs_.end() ? std::nullopt : std::optional(log->second.hub_id);
 }
 
-std::optional<HubResponse> HubActionLogs::wait_for_result(const std::string& action_id,
-                                                          std::chrono::nanoseconds timeout,
-                                                          const std::stop_token& stop) const {
-    std::optional<HubResponse> result;
-    std::unique_lock lock(mutex_);
-    changed_.wait_until(lock, stop, deadline_after(timeout), [&] {
-        const auto log = logs_.find(action_id);
-        if (log == logs_.end()) return true;
-        result = log->second.result;
-        return result.has_value();
-    });
-    return result;
-}
-
 bool HubActionLogs::add_progress(const HubProgressEvent& event) {
     std::lock_guard lock(mutex_);
     const auto log = logs_.find(event.action_id);
@@ -60,14 +46,12 @@ bool HubActionLogs::set_result(const HubResponse& result) {
     const auto log = logs_.find(result.action_id);
     if (log == logs_.end()) return false;
     log->second.result = result;
-    changed_.notify_all();
     return true;
 }
 
 void HubActionLogs::purge(Time cutoff) {
     std::lock_guard lock(mutex_);
     std::erase_if(logs_, [&](const auto& entry) { return entry.second.created_at <= cutoff; });
-    changed_.notify_all();
 }
 
 }  // namespace qv::sync

@@ -1,11 +1,8 @@
 #pragma once
 
-#include <chrono>
-#include <condition_variable>
 #include <cstdint>
 #include <mutex>
 #include <optional>
-#include <stop_token>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -36,12 +33,6 @@ public:
     std::optional<HubActionLog> find(const std::string& action_id) const;
     std::optional<std::int64_t> hub_of(const std::string& action_id) const;
 
-    // Waits for the action's result. nullopt on a timeout or a stop request, and as soon as there
-    // is no log to receive the result.
-    std::optional<HubResponse> wait_for_result(const std::string& action_id,
-                                               std::chrono::nanoseconds timeout,
-                                               const std::stop_token& stop = {}) const;
-
     // False when the action has no log. A later result replaces an earlier one.
     bool add_progress(const HubProgressEvent& event);
     bool set_result(const HubResponse& result);
@@ -51,7 +42,6 @@ public:
 
 private:
     mutable std::mutex mutex_;
-    mutable std::condition_variable_any changed_;
     std::unordered_map<std::string, HubActionLog> logs_;
 };
 

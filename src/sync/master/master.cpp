@@ -36,4 +36,10 @@ std::string Master::enqueue_hub_action(Id hub_id, HubAction action) {
     return action_id;
 }
 
+std::unique_ptr<Master::HubTicket> Master::track_hub_action(Id hub_id, HubAction action) {
+    const std::string action_id = uuid4();
+    hub_action_logs.open(action_id, {hub_id, std::string(action_kind(action))});
+    return std::make_unique<HubTicket>(hub_actions, hub_id, std::move(action), action_id);
+}
+
 }  // namespace qv::sync

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <map>
+#include <memory>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -60,6 +61,7 @@ private:
 class Master {
 public:
     using Id = Storage::Id;
+    using HubTicket = RequestQueue<HubAction, HubResponse>::Ticket;
 
     // `send_timeout` limits the wait for room in a bot's websocket queue.
     explicit Master(Storage& store, std::chrono::nanoseconds send_timeout = std::chrono::seconds(5))
@@ -82,6 +84,10 @@ public:
     // Queues the action and returns the id under which `hub_action_logs` collects its progress and
     // its result.
     std::string enqueue_hub_action(Id hub_id, HubAction action);
+
+    // As enqueue_hub_action(), for a caller that acts on the result. The ticket receives it even
+    // after the progress log has been purged.
+    std::unique_ptr<HubTicket> track_hub_action(Id hub_id, HubAction action);
 
     Storage& storage;
 

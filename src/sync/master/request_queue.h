@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
@@ -28,6 +29,53 @@ public:
         Request request;
     };
 
+    // Queues a request and receives its answer. The destructor withdraws the request unless it was
+    // taken already. Must not outlive the queue.
+    class Ticket {
+    public:
+        Ticket(RequestQueue& queue, Recipient recipient, Request request, std::string id = uuid4())
+            : queue_(queue), recipient_(recipient), id_(std::move(id)) {
+            std::lock_guard lock(queue_.mutex_);
+            queue_.queues_[recipient_].push_back({id_, std::move(request)});
+            queue_.tickets_.emplace(id_, this);
+        }
+        ~Ticket() {
+            std::lock_guard lock(queue_.mutex_);
+            queue_.tickets_.erase(id_);
+            queue_.withdraw(recipient_, id_);
+        }
+        Ticket(const Ticket&) = delete;
+        Ticket& operator=(const Ticket&) = delete;
+
+        const std::string& id() const { return id_; }
+
+        // True until the recipient takes the request.
+        bool is_queued() const {
+            std::lock_guard lock(queue_.mutex_);
+            const auto entries = queue_.queues_.find(recipient_);
+            return entries != queue_.queues_.end() &&
+                   std::ranges::count(entries->second, id_, &Entry::id) > 0;
+        }
+
+        // Returns the answer once. After a timeout or a stop request the result is nullopt, and the
+        // caller may wait again.
+        std::optional<Answer> wait(std::chrono::nanoseconds timeout, const std::stop_token& stop) {
+            std::unique_lock lock(queue_.mutex_);
+            answered_.wait_until(lock, stop, deadline_after(timeout),
+                                 [&] { return answer_.has_value(); });
+            return std::exchange(answer_, std::nullopt);
+        }
+
+    private:
+        friend RequestQueue;
+
+        RequestQueue& queue_;
+        const Recipient recipient_;
+        const std::string id_;
+        std::optional<Answer> answer_;
+        std::condition_variable_any answered_;
+    };
+
     // Queues a request that nobody waits for. It stays queued until it is taken.
     void post(Recipient recipient, Entry entry) {
         std::lock_guard lock(mutex_);
@@ -38,16 +86,7 @@ public:
     // the result is nullopt, and the request is withdrawn unless it was taken already.
     std::optional<Answer> ask(Recipient recipient, Request request,
                               std::chrono::nanoseconds timeout, const std::stop_token& stop) {
-        const std::string id = uuid4();
-        Slot slot{recipient};
-        std::unique_lock lock(mutex_);
-        queues_[recipient].push_back({id, std::move(request)});
-        slots_.emplace(id, &slot);
-        slot.filled.wait_until(lock, stop, deadline_after(timeout),
-                               [&] { return slot.answer.has_value(); });
-        slots_.erase(id);
-        withdraw(recipient, id);
-        return std::move(slot.answer);
+        return Ticket(*this, recipient, std::move(request)).wait(timeout, stop);
     }
 
     // Removes and returns everything queued for the recipient, oldest first.
@@ -60,17 +99,17 @@ public:
     // Whom the request was sent to; nullopt when no caller waits for it.
     std::optional<Recipient> recipient_of(const std::string& id) const {
         std::lock_guard lock(mutex_);
-        const auto slot = slots_.find(id);
-        return slot == slots_.end() ? std::nullopt : std::optional(slot->second->recipient);
+        const auto ticket = tickets_.find(id);
+        return ticket == tickets_.end() ? std::nullopt : std::optional(ticket->second->recipient_);
     }
 
     // Hands the answer to the waiting caller; false when there is none.
     bool answer(const std::string& id, Answer value) {
         std::lock_guard lock(mutex_);
-        const auto slot = slots_.extract(id);
-        if (!slot) return false;
-        slot.mapped()->answer = std::move(value);
-        slot.mapped()->filled.notify_one();
+        const auto ticket = tickets_.extract(id);
+        if (!ticket) return false;
+        ticket.mapped()->answer_ = std::move(value);
+        ticket.mapped()->answered_.notify_one();
         return true;
     }
 
@@ -82,12 +121,6 @@ public:
     }
 
 private:
-    struct Slot {
-        Recipient recipient;
-        std::optional<Answer> answer = {};
-        std::condition_variable_any filled = {};
-    };
-
     void withdraw(Recipient recipient, const std::string& id) {
         const auto queue = queues_.find(recipient);
         if (queue == queues_.end()) return;
@@ -97,7 +130,7 @@ private:
 
     mutable std::mutex mutex_;
     std::unordered_map<Recipient, std::vector<Entry>> queues_;  // none is empty
-    std::unordered_map<std::string, Slot*> slots_;              // on the stacks of ask()
+    std::unordered_map<std::string, Ticket*> tickets_;          // without an answer so far
 };
 
 }  // namespace qv::sync

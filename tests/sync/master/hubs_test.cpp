@@ -34,15 +34,14 @@ protected:
 
 TEST_F(Hubs, a_tracked_action_is_delivered_once_and_collects_progress_and_result) {
     const auto id = register_hub("H");
-    const std::string action = master.enqueue_hub_action(id, hub_action::Restart{});
+    const auto ticket = master.track_hub_action(id, hub_action::Restart{});
+    const std::string action = ticket->id();
     EXPECT_EQ(heartbeat("H", id).at(0).action_id, action);
     EXPECT_THAT(heartbeat("H", id), IsEmpty());
 
-    auto result = std::async(std::launch::async,
-                             [&] { return master.hub_action_logs.wait_for_result(action, 60s); });
     EXPECT_EQ(post("H", "/hub/progress", progress(action)).status, 200);
     EXPECT_EQ(post("H", "/hub/responses", HubResponse{action, true, "done"}).status, 200);
-    EXPECT_EQ(result.get().value().message, "done");
+    EXPECT_EQ(ticket->wait(60s, {}).value().message, "done");
     const HubActionLog tracked = master.hub_action_logs.find(action).value();
     EXPECT_EQ(tracked.action_kind, "restart_hub");
     EXPECT_THAT(tracked.events, SizeIs(1));

@@ -1,0 +1,204 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "answers.h"
+#include "model/fleet.h"
+#include "support/eventually.h"
+#include "sync/master/server_config.h"
+
+namespace qv::web {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::StartsWith;
+
+// A master with one hub, whose part the test plays.
+class HubRoutes : public testing::Test {
+protected:
+    HubRoutes() {
+        app.as("admin");
+        Hub hub;
+        hub.name = "edge";
+        hub_id = app.storage->save_hub(hub);
+    }
+
+    Response ask(const std::string& method, const std::string& path, const std::string& body = "") {
+        return app.ask(method, fmt::format("/api/v1/hubs/{}{}", hub_id, path), body);
+    }
+
+    // Takes the next action, answers it and returns it as the hub receives it.
+    Json answer_next_action(bool ok) {
+        EXPECT_TRUE(test::eventually([&] { return app.master.hub_actions.queued(hub_id) > 0; }));
+        const auto entry = app.master.hub_actions.take(hub_id).at(0);
+        const sync::HubResponse result{entry.id, ok, "from the hub"};
+        app.master.hub_action_logs.set_result(result);
+        EXPECT_TRUE(app.master.hub_actions.answer(entry.id, result));
+        return record::to_value(entry.request);
+    }
+
+    Storage::Id add_server(const std::string& slug, std::optional<Storage::Id> hub) {
+        GameServer server;
+        server.name = slug;
+        server.slug = slug;
+        server.hub_id = hub;
+        server.config_json = R"({"address": "192.0.2.1", "port": 27960, "rcon_password": "pw",
+                                 "rcon_port": 27960})";
+        return app.storage->save_server(server);
+    }
+
+    WebApp app{WebApp::Mode::Master};
+    Storage::Id hub_id = 0;
+};
+
+TEST(HubRoutesOnABot, answer_503_before_any_validation) {
+    WebApp app;
+    app.as("admin");
+    for (const Response& response :
+         {app.get("/api/v1/hubs"), app.get("/api/v1/hubs/1"), app.get("/api/v1/hubs/1/version"),
+          app.ask("DELETE", "/api/v1/hubs/1"), app.post("/api/v1/hubs/1/restart", ""),
+          app.put("/api/v1/hubs/1/update-channel", R"({"channel": "stable"})"),
+          app.post("/api/v1/hubs/1/clients/a/action", R"({"action": "logs"})"),
+          app.post("/api/v1/hubs/1/clients/a/reconfigure-game-server", R"({"port": 0})")}) {
+        EXPECT_EQ(error_of(response), "503 Hub orchestration is only available in master mode");
+    }
+}
+
+TEST_F(HubRoutes, reject_invalid_input_and_queue_nothing) {
+    const std::string reconfigure = "/clients/a/reconfigure-game-server";
+    const struct {
+        std::string method, path, body, error;
+    } cases[] = {
+        {"PUT", "/update-channel", R"({"channel": " Beta "})",
+         "400 Invalid channel 'Beta' — expected one of: production, beta, alpha, dev"},
+        {"PUT", "/update-interval", R"({"interval_secs": 59})", "400 Invalid interval 59s"},
+        {"PUT", "/update-interval", R"({"interval_secs": 604801})", "400 Invalid interval 604801s"},
+        {"POST", "/clients/a/action", R"({"action": "Stop"})", "400 unknown action: Stop"},
+        {"POST", reconfigure, R"({"port": 0, "extra_args": [";"]})", "400 port must be > 0"},
+        {"POST", reconfigure, R"({"port": 1, "extra_args": [";"]})", "400 invalid extra_args: "},
+        {"POST", reconfigure, R"({"port": 1, "net_ip": "a\nExecStart=+/bin/sh"})", "400 "},
+        {"GET", "/suggest-port?requested=65536", "", "400 "},
+        {"DELETE", "/clients/a?remove_data=1", "", "400 "},
+    };
+    for (const auto& [method, path, body, error] : cases) {
+        EXPECT_THAT(error_of(ask(method, path, body)), StartsWith(error)) << path << body;
+    }
+    EXPECT_EQ(app.master.hub_actions.queued(hub_id), 0u);
+}
+
+TEST_F(HubRoutes, waiting_routes_relay_even_a_failed_result) {
+    const struct {
+        std::string method, path, body, action;
+    } cases[] = {
+        {"GET", "/suggest-port", "", "SuggestPort"},
+        {"POST", "/restart", "", "Restart"},
+        {"POST", "/force-update", "", "ForceUpdate"},
+        {"POST", "/clients/a/action", R"({"action": "start"})", "StartClient"},
+        {"POST", "/clients/a/action", R"({"action": "stop"})", "StopClient"},
+        {"POST", "/clients/a/action", R"({"action": "restart"})", "RestartClient"},
+    };
+    for (const auto& route : cases) {
+        auto hub = std::async(std::launch::async, [&] { return answer_next_action(false); });
+        const Response response = ask(route.method, route.path, route.body);
+        EXPECT_EQ(hub.get().at("action_type"), route.action);
+        EXPECT_EQ(response.status, 200);
+        EXPECT_EQ(body_of(response).at("message"), "from the hub");
+    }
+}
+
+TEST_F(HubRoutes, the_version_summary_shows_the_stored_update_settings) {
+    ask("PUT", "/update-channel", R"({"channel": " dev "})");
+    ask("PUT", "/update-interval", R"({"interval_secs": 60})");
+    ask("PUT", "/update-enabled", R"({"enabled": false})");
+    app.master.hub_versions.set(hub_id, {"2.0.0", "build-1"});
+
+    const Json summary = body_of(ask("GET", "/version"));
+    EXPECT_EQ(summary.at("channel"), "dev");
+    EXPECT_EQ(summary.at("update_interval"), 60);
+    EXPECT_EQ(summary.at("update_enabled"), false);
+    EXPECT_EQ(summary.at("cached").at("build_hash"), "build-1");
+    EXPECT_THAT(summary.at("latest").value("error", ""), StartsWith("Manifest check failed: "));
+}
+
+TEST_F(HubRoutes, metrics_cover_the_requested_range) {
+    for (const auto age : {0h, 2h, 12h, 48h, 200h}) {
+        app.storage->record_host_metric({.hub_id = hub_id, .ts = now() - age});
+    }
+    for (const auto& [range, count] :
+         {std::pair{"24H", 1u}, {"1h", 1u}, {"6h", 2u}, {"24h", 3u}, {"7d", 4u}}) {
+        EXPECT_EQ(body_of(ask("GET", fmt::format("/metrics?range={}", range))).size(), count);
+    }
+}
+
+TEST_F(HubRoutes, progress_is_shown_only_under_the_actions_hub) {
+    const Response accepted = ask("POST", "/clients", R"({"slug": "a", "server_name": "A"})");
+    ASSERT_EQ(accepted.status, 202);
+    const std::string action_id = body_of(accepted).at("action_id");
+    EXPECT_EQ(body_of(ask("GET", "/actions/" + action_id)).at("done"), false);
+
+    app.master.hub_action_logs.set_result({action_id, true, "installed"});
+    const Json progress = body_of(ask("GET", "/actions/" + action_id));
+    EXPECT_EQ(progress.at("action_kind"), "install_client");
+    EXPECT_EQ(progress.at("done"), true);
+    EXPECT_EQ(progress.at("result").at("message"), "installed");
+    EXPECT_EQ(error_of(app.get("/api/v1/hubs/99/actions/" + action_id)),
+              "404 Unknown or expired action");
+}
+
+TEST_F(HubRoutes, a_successful_uninstall_deletes_the_row_even_after_the_log_was_purged) {
+    const auto removed = add_server("a", hub_id);
+    const auto failed = add_server("b", hub_id);
+    const auto on_no_hub = add_server("a", std::nullopt);
+
+    ASSERT_EQ(ask("DELETE", "/clients/b").status, 202);
+    answer_next_action(false);
+    ASSERT_EQ(ask("DELETE", "/clients/a?remove_data=true").status, 202);
+    app.master.hub_action_logs.purge(now());
+    EXPECT_EQ(answer_next_action(true).at("params"), Json({{"slug", "a"}, {"remove_data", true}}));
+
+    EXPECT_TRUE(test::eventually([&] { return !app.storage->get_server(removed); }));
+    EXPECT_TRUE(app.storage->get_server(failed));
+    EXPECT_TRUE(app.storage->get_server(on_no_hub));
+}
+
+TEST_F(HubRoutes, a_reconfiguration_moves_the_stored_port_and_the_rcon_port) {
+    const auto id = add_server("a", hub_id);
+    const struct {
+        std::uint16_t port;
+        std::string net_ip, address;
+    } cases[] = {{27961, "0.0.0.0", "192.0.2.1"}, {27962, " 192.0.2.7 ", "192.0.2.7"}};
+    for (const auto& change : cases) {
+        ask("POST", "/clients/a/reconfigure-game-server",
+            Json({{"port", change.port}, {"net_ip", change.net_ip}}).dump());
+        answer_next_action(true);
+        ASSERT_TRUE(
+            test::eventually([&] { return app.storage->get_server(id)->port == change.port; }));
+        const auto config = sync::stored_config(*app.storage->get_server(id));
+        EXPECT_EQ(config->address, change.address);
+        EXPECT_EQ(config->rcon_port, change.port);
+        EXPECT_EQ(config->rcon_password, "pw");
+    }
+}
+
+TEST_F(HubRoutes, deleting_a_hub_orders_its_removal_and_keeps_its_servers) {
+    const auto id = add_server("a", hub_id);
+    EXPECT_EQ(column(body_of(ask("GET", "")).at("clients"), "slug"), Json::array({"a"}));
+
+    auto hub = std::async(std::launch::async, [&] { return answer_next_action(false); });
+    EXPECT_EQ(ask("DELETE", "").status, 204);
+    EXPECT_EQ(hub.get().at("action_type"), "SelfUninstall");
+    EXPECT_EQ(error_of(ask("GET", "")), "404 Not found");
+    EXPECT_EQ(app.storage->get_server(id)->hub_id, std::nullopt);
+}
+
+TEST_F(HubRoutes, a_ticket_withdraws_an_action_that_the_hub_has_not_fetched) {
+    auto ticket = app.master.track_hub_action(hub_id, sync::hub_action::Restart{});
+    EXPECT_FALSE(ticket->wait(1ms, {}));
+    EXPECT_TRUE(ticket->is_queued());
+    ticket.reset();
+    EXPECT_EQ(app.master.hub_actions.queued(hub_id), 0u);
+}
+
+}  // namespace
+}  // namespace qv::web

@@ -72,6 +72,7 @@ public:
 
     explicit MasterProcess(const Json& overrides = Json::object());
 
+    std::uint16_t web_port() const { return web_port_; }
     std::string web_url() const;   // "http://127.0.0.1:port"
     std::string sync_url() const;  // "https://127.0.0.1:port"
     const Certificates& certificates() const { return certificates_; }

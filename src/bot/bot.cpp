@@ -17,7 +17,7 @@
 namespace qv {
 namespace {
 
-// How many events may wait for the plugins before the game log is read no further.
+// When this many events are waiting, the log reader blocks.
 constexpr std::size_t event_queue_size = 1024;
 constexpr std::chrono::seconds flush_timeout{15};
 
@@ -47,7 +47,7 @@ Bot::Bot(const QuorvaneConfig& config, std::string config_path, RconClient rcon,
     log::info("All plugins started");
 }
 
-// These are called while an event is handled, so that plugins_ is in nobody else's hands.
+// These run on the event thread, so they may use plugins_ without a lock.
 BotControls Bot::controls() {
     return {
         .stop = [this] { stop_.request_stop(); },
@@ -67,7 +67,7 @@ void Bot::run(EventHandler::Forward forward) {
 }
 
 void Bot::run_threads(EventHandler::Forward forward) {
-    // Leaving this function ends the poller first; the handler then finishes what is queued.
+    // On return the poller stops first; the event handler then drains its queue.
     const std::jthread handler =
         start_thread("events", [&](const std::stop_token& stop) { handle_events(forward, stop); });
     const std::jthread poller = start_thread("poller", [&](const std::stop_token& stop) {
@@ -106,7 +106,7 @@ void Bot::serve() {
                      wording_.following);
     bool is_open = false;
     while (!is_open) {
-        // Before anyone is asked for, so that nobody who joins meanwhile is missed.
+        // The log is opened first, so that a player who joins during the sync is not missed.
         is_open = game_log.open();
         synchronise(context_, wording_);
         if (!is_open && !sleep_for(std::chrono::seconds(60), stop_.get_token())) return;

@@ -14,8 +14,7 @@
 
 namespace qv {
 
-// One bot in front of one game server: its parts, put together. Where its events go in the end is
-// up to whoever runs it.
+// The bot for one game server: owns its components and runs their threads.
 class Bot {
 public:
     // Registers the plugins and starts them. The store must outlive the bot. Throws Error when the
@@ -25,12 +24,11 @@ public:
 
     const BotContext& context() const { return context_; }
 
-    // Learns who is playing and then handles what happens: with a game log until an administrator
-    // ends the bot, without one until Ctrl+C at the latest. Returns when every accepted event has
-    // been handled.
+    // Loads the current players, then handles events until a stop is requested or, without a game
+    // log, until Ctrl+C. Returns after the queued events have been handled.
     void run(EventHandler::Forward forward);
 
-    // Whether run() returned because an administrator asked for a new start.
+    // Whether run() returned because an admin requested a restart.
     bool restart_requested() const { return restart_requested_; }
 
 private:

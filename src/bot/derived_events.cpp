@@ -10,20 +10,20 @@ namespace {
 
 struct TeamEvent {
     std::string_view key;
-    std::string_view among_team_mates;
+    std::string_view team_key;
 };
 constexpr std::array<TeamEvent, 2> team_events{{
     {"EVT_CLIENT_KILL", "EVT_CLIENT_KILL_TEAM"},
     {"EVT_CLIENT_DAMAGE", "EVT_CLIENT_DAMAGE_TEAM"},
 }};
 
-// The log numbers the things of a map like players, from here on: the world itself is 1022.
-constexpr std::int64_t first_number_of_no_player = 64;
+// Entity numbers from here on are not players; the world is 1022.
+constexpr std::int64_t first_non_player_entity = 64;
 
 struct FlagEvent {
     std::string_view key;
     std::string_view text;
-    std::string_view meaning;
+    std::string_view derived_key;
 };
 constexpr std::array<FlagEvent, 5> flag_events{{
     {"EVT_CLIENT_ACTION", "flag:0", "EVT_CLIENT_FLAG_DROPPED"},
@@ -50,23 +50,23 @@ Event classify_team_event(Event event, const EventRegistry& events, const Client
     const auto row =
         std::ranges::find(team_events, events.get_key(event.event_type), &TeamEvent::key);
     if (row == team_events.end()) return event;
-    if (event.client_id >= first_number_of_no_player) event.client_id.reset();
+    if (event.client_id >= first_non_player_entity) event.client_id.reset();
     if (!are_team_mates(event, clients)) return event;
-    if (const auto type = events.get_id(row->among_team_mates)) event.event_type = *type;
+    if (const auto type = events.get_id(row->team_key)) event.event_type = *type;
     return event;
 }
 
 std::vector<Event> derive_flag_events(const Event& event, const EventRegistry& events) {
-    std::vector<Event> implied;
+    std::vector<Event> derived;
     const std::string* text = event.text();
-    if (!text) return implied;
+    if (!text) return derived;
     const std::string_view key = events.get_key(event.event_type);
     for (const FlagEvent& row : flag_events) {
         if (row.key == key && row.text == *text) {
-            implied.push_back(events.make(row.meaning, event.data, event.client_id));
+            derived.push_back(events.make(row.derived_key, event.data, event.client_id));
         }
     }
-    return implied;
+    return derived;
 }
 
 }  // namespace qv

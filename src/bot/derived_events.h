@@ -5,16 +5,14 @@
 #include "core/clients.h"
 #include "core/event.h"
 
-// Plugins wait for events that no line of the game log gives directly. These are made here, from
-// what the log does give and from the table of players.
+// Events that have no log line of their own, derived from logged events and the player table.
 namespace qv {
 
-// A kill or a hit as it counts: among team mates it is a team kill or a team hit instead, so that
-// nobody's statistics take it for the other, and who falls to his death has no killer. Every other
-// event comes back as it is.
+// Turns a kill or hit between team mates into a team kill or team hit, and removes the attacker
+// when it is not a player (a fall, for example). Other events are returned unchanged.
 Event classify_team_event(Event event, const EventRegistry& events, const Clients& clients);
 
-// What the event means besides: a flag taken, dropped, returned or captured.
+// The flag pickup, drop, return or capture that the event stands for, if any.
 std::vector<Event> derive_flag_events(const Event& event, const EventRegistry& events);
 
 }  // namespace qv

@@ -5,13 +5,12 @@
 
 namespace qv {
 
-// Asks the game server who is playing, on which side, and with which settings, and brings the table
-// of players, the store and the game state in line with it. Players found here are added silently:
-// no plugin hears of them. What cannot be learned stays as it is; never throws.
+// Queries the players, their teams and the server settings, and updates the player table, the store
+// and the game state. Emits no events. What cannot be queried stays unchanged; never throws.
 void synchronise(const BotContext& bot, const BotWording& wording);
 
-// The server's variables, as the answer to "serverinfo" gives them. Without an answer nothing
-// changes and the result is false. Throws Error when the exchange fails.
+// Updates the game state from "serverinfo". Returns false, changing nothing, when the server stays
+// silent. Throws Error when the exchange fails.
 bool refresh_server_info(const BotContext& bot);
 
 }  // namespace qv

@@ -4,12 +4,12 @@
 
 namespace qv {
 
-// The few log lines in which a bot of a fleet differs from one that runs on its own.
+// The log messages that differ between standalone and client mode.
 struct BotWording {
     std::string_view handler_started;
     std::string_view poller_started;
     std::string_view following;
-    std::string_view server_info_failed;  // empty: not worth a line
+    std::string_view server_info_failed;  // empty: not logged
 };
 
 inline constexpr BotWording standalone_wording{

@@ -9,8 +9,8 @@ namespace {
 
 constexpr std::size_t width = 120;
 
-// Where a line that begins the text ends: before the last blank that fits, else between two
-// characters and never inside a colour code.
+// The length of the first line: up to the last blank that fits, else up to a character boundary
+// that is not inside a colour code.
 std::size_t line_end(std::string_view text) {
     if (text.size() <= width) return text.size();
     const std::size_t blank = text.rfind(' ', width);

@@ -6,12 +6,12 @@
 
 namespace qv {
 
-// An answer as lines that the game shows whole. Line breaks are kept, and long lines are broken at
-// blanks; what continues a line begins in the colour in which it left off. Sending a line takes
-// 0.4 s: keep answers short.
+// Splits a text into lines that the game displays in full. Line breaks are kept, long lines are
+// wrapped at blanks, and a continuation starts in the colour that was active. The server takes five
+// lines a second, so keep texts short.
 std::vector<std::string> chat_lines(std::string_view text);
 
-// Big text ends at the first quotation mark: apostrophes take their place.
+// Replaces double quotes with apostrophes, for a text that is sent inside double quotes.
 std::string without_quotes(std::string_view text);
 
 }  // namespace qv

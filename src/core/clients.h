@@ -45,10 +45,10 @@ public:
 
     // False when nobody is in the slot.
     bool update(std::string_view cid, const Change& change);
-    // As update(), but only while the connection of that serial holds the slot: for changes that
-    // were prepared while the player may have left.
+    // As update(), but only while the connection with that serial holds the slot. For changes that
+    // were prepared without the lock.
     bool update_same(std::string_view cid, std::uint64_t serial, const Change& change);
-    // Changes the stored player in every slot that he holds: a crash of his game leaves one behind.
+    // Updates every slot with that database id: after a client crash a player can hold two.
     void update_by_id(std::int64_t id, const Change& change);
 
     // Shared, because queued commands that check a slot can outlive the table.

@@ -5,7 +5,7 @@
 namespace qv {
 namespace {
 
-// The bytes of the UTF-8 character that begins there.
+// The length in bytes of the UTF-8 character at `begin`.
 std::size_t character_length(std::string_view text, std::size_t begin) {
     std::size_t end = begin + 1;
     while (end < text.size() && (text[end] & 0xC0) == 0x80) ++end;

@@ -5,12 +5,12 @@
 
 namespace qv {
 
-// Texts in the game change colour at a caret and the character behind it.
+// In game texts, a caret and the next character form a colour code.
 
-// Without each caret and whatever character follows it, a caret at the end included.
+// Removes each caret and the character after it, including a trailing caret.
 std::string strip_colors(std::string_view text);
 
-// Without each caret that an ASCII letter or digit follows, and that character. Other carets stay.
+// Removes only colour codes made of a caret and an ASCII letter or digit.
 std::string strip_color_codes(std::string_view text);
 
 }  // namespace qv

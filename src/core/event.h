@@ -19,7 +19,7 @@ struct EventId {
     auto operator<=>(const EventId&) const = default;
 };
 
-// What an event carries beyond its type and its players.
+// Event payloads.
 struct Empty {
     bool operator==(const Empty&) const = default;
 };
@@ -57,7 +57,7 @@ struct LogOrigin {
     std::string chat_line;
 };
 
-// One thing that happened in the game.
+// A game event.
 struct Event {
     Event(EventId type, EventData payload);  // stamped with the current time
 
@@ -72,8 +72,8 @@ struct Event {
     const Kill* kill() const;         // of a Kill payload, else null
 };
 
-// Maps event keys such as "EVT_CLIENT_SAY" to types. Built once for a process and only read
-// afterwards, by any number of threads.
+// Maps event keys such as "EVT_CLIENT_SAY" to types. Built once per process; concurrent reads are
+// safe.
 class EventRegistry {
 public:
     EventRegistry();  // with the built-in keys

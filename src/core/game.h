@@ -10,11 +10,11 @@
 
 namespace qv {
 
-// The game being played on the server.
+// The current state of the game.
 struct Game {
     explicit Game(std::string name) : game_name(std::move(name)) {}
 
-    // The map begins now, with its first round.
+    // Records that the map and its first round start now.
     void start_map(std::string map);
 
     std::string game_name;

@@ -20,15 +20,14 @@ namespace qv {
 namespace {
 
 constexpr std::size_t chunk_size = 64 * 1024;
-constexpr std::size_t longest_line = 64 * 1024;
+constexpr std::size_t max_line_length = 64 * 1024;
 
 }  // namespace
 
 LogTailer::LogTailer(std::filesystem::path path, std::chrono::nanoseconds poll_interval)
     : path_(std::move(path)), poll_interval_(poll_interval) {}
 
-// Opens what the path names now, to be read from its first byte. The file at hand stays open when
-// that fails.
+// Opens the file at the path, to be read from its start. On failure the current file stays open.
 bool LogTailer::open_file() {
     Descriptor file(::open(path_.c_str(), O_RDONLY | O_CLOEXEC));
     struct stat status {};
@@ -42,7 +41,7 @@ bool LogTailer::open_file() {
     inode_ = status.st_ino;
     position_ = 0;
     buffer_.clear();
-    taken_ = 0;
+    consumed_ = 0;
     skips_line_ = false;
     return true;
 }
@@ -53,14 +52,13 @@ void LogTailer::start() {
     if (size < 0) throw Error(system_error_text(errno));
     const auto end = static_cast<std::uint64_t>(size);
 
-    // A line that is only half written yet is still to come, and whole: its beginning is looked
-    // for.
-    const std::uint64_t begin = end - std::min(end, std::uint64_t{longest_line});
+    // Find the start of an incomplete last line, so that it is delivered whole later.
+    const std::uint64_t begin = end - std::min(end, std::uint64_t{max_line_length});
     position_ = begin;
     while (position_ < end && read_more()) {
     }
-    taken_ = end == begin ? 0 : buffer_.rfind('\n', end - begin - 1) + 1;  // npos + 1 is 0
-    skips_line_ = taken_ == 0 && begin > 0;
+    consumed_ = end == begin ? 0 : buffer_.rfind('\n', end - begin - 1) + 1;  // npos + 1 is 0
+    skips_line_ = consumed_ == 0 && begin > 0;
     log::info("Log tailer started at EOF", {{"path", path_.string()}, {"position", end}});
 }
 
@@ -76,13 +74,13 @@ std::optional<std::string> LogTailer::next_line(const std::stop_token& stop) {
     }
 }
 
-// The next complete line that was read already.
+// The next complete line in the buffer.
 std::optional<std::string> LogTailer::take_line() {
     while (true) {
-        const std::size_t end = buffer_.find('\n', taken_);
+        const std::size_t end = buffer_.find('\n', consumed_);
         if (end == std::string::npos) break;
-        std::string_view line = std::string_view(buffer_).substr(taken_, end - taken_);
-        taken_ = end + 1;
+        std::string_view line = std::string_view(buffer_).substr(consumed_, end - consumed_);
+        consumed_ = end + 1;
         if (std::exchange(skips_line_, false)) continue;
         while (line.ends_with('\r')) line.remove_suffix(1);
         if (line.empty()) continue;
@@ -91,8 +89,8 @@ std::optional<std::string> LogTailer::take_line() {
         }
         return repair_utf8(line);
     }
-    buffer_.erase(0, std::exchange(taken_, 0));
-    if (buffer_.size() > longest_line) {
+    buffer_.erase(0, std::exchange(consumed_, 0));
+    if (buffer_.size() > max_line_length) {
         if (!skips_line_) log::warn("Log line too long, skipped", {{"path", path_.string()}});
         buffer_.clear();
         skips_line_ = true;
@@ -117,7 +115,7 @@ bool LogTailer::read_more() {
     return size > 0;
 }
 
-// A remote file system that was away gives nothing more to those who had the file open.
+// After an outage of a network file system, an open descriptor stays unusable.
 void LogTailer::renew_descriptor() {
     Descriptor file(::open(path_.c_str(), O_RDONLY | O_CLOEXEC));
     struct stat status {};
@@ -128,8 +126,8 @@ bool LogTailer::is_followed(const struct stat& status) const {
     return status.st_dev == device_ && status.st_ino == inode_;
 }
 
-// At the end of the file: whether the log goes on at the first byte of another one, or of this one
-// because it was truncated.
+// Called at the end of the file. Reopens the log if it was rotated or truncated, and returns
+// whether there may be more to read.
 bool LogTailer::follow_replacement() {
     struct stat status {};
     if (::stat(path_.c_str(), &status) != 0) return false;
@@ -137,7 +135,7 @@ bool LogTailer::follow_replacement() {
     const bool same_file = is_followed(status);
     if (same_file && size >= position_) return false;
     if (!same_file) {
-        // Rotation creates the new file before the game server lets go of the old one.
+        // Rotation creates the new file before the game server closes the old one.
         if (size == 0) return false;
         if (read_more()) return true;
     }

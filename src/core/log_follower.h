@@ -13,18 +13,17 @@
 
 namespace qv {
 
-// Follows a log file from its end and hands out each line that is appended, once. Truncation and
-// replacement of the file are noticed; the old file is read to its end first. Belongs to one
-// thread.
+// Follows a log file from its end and returns each appended line once. Detects truncation and
+// rotation; a rotated file is read to its end first. Not thread-safe.
 class LogTailer {
 public:
     LogTailer(std::filesystem::path path, std::chrono::nanoseconds poll_interval);
 
-    // Goes to the current end of the file. Throws Error when it cannot be opened.
+    // Seeks to the current end of the file. Throws Error when it cannot be opened.
     void start();
 
-    // Waits for the next complete line and returns it without its line end and as valid UTF-8.
-    // Nothing only after a stop request, and then only when all that was written has been read.
+    // Waits for the next complete line and returns it as valid UTF-8, without its line ending.
+    // Returns nothing once a stop is requested and all lines have been read.
     std::optional<std::string> next_line(const std::stop_token& stop = {});
 
 private:
@@ -41,12 +40,12 @@ private:
     Descriptor file_;
     dev_t device_ = 0;
     ino_t inode_ = 0;
-    std::uint64_t position_ = 0;  // up to which the file was read
-    bool is_failing_ = false;     // the latest attempt to read it failed
+    std::uint64_t position_ = 0;  // file offset of the next read
+    bool is_failing_ = false;     // the last read failed
 
-    std::string buffer_;       // what was read
-    std::size_t taken_ = 0;    // of it, what was handed out
-    bool skips_line_ = false;  // the line at hand is too long to be one
+    std::string buffer_;        // bytes read from the file
+    std::size_t consumed_ = 0;  // bytes of the buffer already returned
+    bool skips_line_ = false;   // the current line exceeds the length limit
 };
 
 }  // namespace qv

@@ -12,7 +12,7 @@
 
 namespace qv {
 
-// What a plugin says about itself. Only `name` and `requires_plugins` are acted on.
+// A plugin's metadata. Only `name` and `requires_plugins` affect behaviour.
 struct PluginInfo {
     std::string name;
     std::string description;
@@ -22,21 +22,21 @@ struct PluginInfo {
     std::vector<std::string> after_plugins = {};
 };
 
-// One feature of the bot. The registry calls a plugin from one thread at a time; work that takes
-// long belongs on a thread that the plugin starts itself.
+// One feature of the bot. The registry calls a plugin from one thread at a time; slow work belongs
+// on a thread of the plugin's own.
 class Plugin {
 public:
     virtual ~Plugin() = default;
 
     virtual const PluginInfo& info() const = 0;
-    // The settings of the plugin's entry in the configuration file, an object, or null without one.
-    // What is absent keeps its default.
+    // `settings` is the object from the plugin's entry in the configuration file, or null. Missing
+    // keys keep their defaults.
     virtual void on_load_config(const Json* settings) { (void)settings; }
     virtual void on_startup() {}
     // The context queues commands without waiting and lives only for this call. Background work
     // takes a copy; the components that it refers to outlive the plugin.
     virtual void on_event(const Event& event, const BotContext& bot) = 0;
-    // The event keys that it wants; nothing means every event.
+    // The event keys it subscribes to; nothing means all events.
     virtual std::optional<std::vector<std::string_view>> subscribed_events() const = 0;
 
     void on_enable() { enabled_ = true; }

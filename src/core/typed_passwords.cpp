@@ -5,8 +5,8 @@
 namespace qv {
 
 std::optional<std::string> with_masked_password(std::string_view chat) {
-    constexpr std::string_view before_command = "!@& \t";
-    const std::size_t begin = chat.find_first_not_of(before_command);
+    constexpr std::string_view prefix_characters = "!@& \t";
+    const std::size_t begin = chat.find_first_not_of(prefix_characters);
     if (begin == std::string_view::npos ||
         chat.substr(0, begin).find_first_of("!@&") == chat.npos) {
         return std::nullopt;

@@ -8,14 +8,14 @@
 
 namespace qv {
 
-// The chat line with stars in place of what follows a password command ("!login", "!setpassword");
-// nothing when there is no password in it.
+// The chat line with the argument of "!login" or "!setpassword" masked; nothing when it contains no
+// password.
 std::optional<std::string> with_masked_password(std::string_view chat);
 
-// The same for a line of the game's log, which tells who said it before the chat line.
+// Masks such a password anywhere in a line, for example after the speaker's name in the game log.
 std::string log_line_without_password(std::string_view line);
 
-// The event as everybody but the login plugin may see it; nothing when that is the event as it is.
+// A copy of the event with its password masked; nothing when it contains none.
 std::optional<Event> with_masked_password(const Event& event);
 
 }  // namespace qv

@@ -7,7 +7,7 @@
 
 namespace qv {
 
-// Every plugin, new and with its default settings, in the order in which they are registered.
+// Creates all plugins with their default settings, in registration order.
 std::vector<std::unique_ptr<BuiltInPlugin>> make_plugins();
 
 }  // namespace qv

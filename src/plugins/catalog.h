@@ -49,7 +49,7 @@ struct PluginCatalogEntry {
               QV_FIELD(schema));
 };
 
-// Every plugin with its settings, in the order in which they run; the same at each call.
+// All plugins with their settings schema, in registration order.
 std::vector<PluginCatalogEntry> catalog();
 
 }  // namespace qv

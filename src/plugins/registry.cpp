@@ -30,7 +30,7 @@ void load(Plugin& plugin, const PluginConfig* entry) {
     }
 }
 
-void switch_as(Plugin& plugin, const PluginConfig* entry) {
+void apply_enabled(Plugin& plugin, const PluginConfig* entry) {
     if (!entry || entry->enabled) {
         plugin.on_enable();
     } else {
@@ -38,7 +38,7 @@ void switch_as(Plugin& plugin, const PluginConfig* entry) {
     }
 }
 
-bool wants(const Plugin& plugin, std::string_view key) {
+bool is_subscribed(const Plugin& plugin, std::string_view key) {
     const auto keys = plugin.subscribed_events();
     return !keys || (!key.empty() && std::ranges::find(*keys, key) != keys->end());
 }
@@ -78,7 +78,7 @@ void PluginRegistry::startup_all(const std::vector<PluginConfig>& entries) {
         load(*plugin, entry);
         plugin->on_startup();
         log::info("Started", {{"plugin", plugin->info().name}});
-        switch_as(*plugin, entry);
+        apply_enabled(*plugin, entry);
     }
 }
 
@@ -86,7 +86,7 @@ void PluginRegistry::load_settings(const std::vector<PluginConfig>& entries) {
     for (const auto& plugin : plugins_) {
         const PluginConfig* entry = entry_of(*plugin, entries);
         load(*plugin, entry);
-        switch_as(*plugin, entry);
+        apply_enabled(*plugin, entry);
     }
 }
 
@@ -99,7 +99,7 @@ void PluginRegistry::dispatch(const Event& event, const BotContext& bot) {
     const Priority priority = is_from_admin ? Priority::interactive : Priority::announcement;
 
     for (const auto& plugin : plugins_) {
-        if (!plugin->is_enabled() || !wants(*plugin, key)) continue;
+        if (!plugin->is_enabled() || !is_subscribed(*plugin, key)) continue;
         const std::string& name = plugin->info().name;
         if (is_ignored && name != "chatlogger") continue;
         try {

@@ -9,24 +9,23 @@
 
 namespace qv {
 
-// The plugins of one bot, in the order in which they were registered. One thread uses it.
+// The plugins of one bot, in registration order. Not thread-safe.
 class PluginRegistry {
 public:
-    // Throws Error, and leaves the plugin out, when one that it requires is not registered yet.
+    // Throws Error, without registering the plugin, when one that it requires is not registered
+    // yet.
     void register_plugin(std::unique_ptr<Plugin> plugin);
 
-    // Gives each plugin its settings and starts it; one whose entry is switched off is started too,
-    // but gets no events. Settings that cannot be read are logged; a plugin that cannot start ends
-    // this with its error.
+    // Loads each plugin's settings and starts it. A disabled plugin is started too, but gets no
+    // events. Errors in settings are logged; an error in on_startup() is thrown.
     void startup_all(const std::vector<PluginConfig>& entries);
 
-    // Gives each plugin the settings and the switch of its entry, between start-up and any event or
-    // from within the handling of one.
+    // Reloads each plugin's settings and enabled flag. May be called from an event handler.
     void load_settings(const std::vector<PluginConfig>& entries);
 
-    // Hands the event to each plugin that is switched on and wants it, one after another. A
-    // plugin's error is logged and the next plugin runs. Only the login plugin sees what was typed
-    // after a password command.
+    // Passes the event to each enabled subscriber in turn, each with its own command batch. A
+    // plugin's error is logged and the next plugin runs. Only the login plugin sees typed
+    // passwords, and only the chat logger sees the commands of a banned player.
     void dispatch(const Event& event, const BotContext& bot);
 
 private:

@@ -15,11 +15,12 @@
 
 namespace qv::test {
 
-// What the parts of a bot work with, in front of a simulated game server: nothing runs by itself.
+// The components of a bot, connected to a simulated game server. No threads handle events: the test
+// calls the code under test itself.
 struct BotParts {
-    BotParts() { registry.register_plugin(std::make_unique<Witness>(seen)); }
+    BotParts() { registry.register_plugin(std::make_unique<Recorder>(seen)); }
 
-    // What the plugins were handed: keys, with the text where there is one.
+    // Returns and clears the dispatched events: each key, with its text if it has one.
     std::vector<std::string> take_seen() { return std::exchange(seen, {}); }
     std::string describe(const Event& event) const {
         std::string line(events.get_key(event.event_type));
@@ -51,9 +52,9 @@ struct BotParts {
     PluginRegistry registry;
 
 private:
-    class Witness : public Plugin {
+    class Recorder : public Plugin {
     public:
-        explicit Witness(std::vector<std::string>& seen) : seen_(seen) {}
+        explicit Recorder(std::vector<std::string>& seen) : seen_(seen) {}
         const PluginInfo& info() const override { return info_; }
         std::optional<std::vector<std::string_view>> subscribed_events() const override {
             return std::nullopt;
@@ -65,7 +66,7 @@ private:
         }
 
     private:
-        PluginInfo info_{.name = "witness", .description = "takes note of every event"};
+        PluginInfo info_{.name = "recorder", .description = "records every event"};
         std::vector<std::string>& seen_;
     };
 };

@@ -18,7 +18,7 @@ protected:
     void handle(std::string_view key, EventData data = Empty{}, std::int64_t slot = 3) {
         handler_.handle(events.make(key, std::move(data), slot));
     }
-    // As the game server writes it.
+    // Handles a raw log line.
     void handle_line(std::string line) {
         const ParsedAction action = parser.parse_line({line, std::nullopt, line});
         handler_.handle(std::get<Event>(action));
@@ -35,7 +35,7 @@ protected:
                           [this](const Event& event) { forwarded_.push_back(describe(event)); }};
 };
 
-TEST_F(EventHandling, greets_a_new_player_as_known_and_keeps_one_row_for_him) {
+TEST_F(EventHandling, identifies_a_new_player_and_stores_him_once) {
     server.join(3, {.name = "Rico", .guid = "GUID1", .ip = "10.0.0.5", .auth = "rico_acc"});
     handle("EVT_CLIENT_CONNECT");
     EXPECT_THAT(take_seen(), ElementsAre("EVT_CLIENT_AUTH", "EVT_CLIENT_CONNECT"));
@@ -60,7 +60,7 @@ TEST_F(EventHandling, greets_a_new_player_as_known_and_keeps_one_row_for_him) {
     EXPECT_THAT(storage->get_aliases(stored->id), SizeIs(2));
 }
 
-TEST_F(EventHandling, changes_no_rights_that_were_given_while_he_plays) {
+TEST_F(EventHandling, keeps_rights_that_were_stored_while_he_is_connected) {
     server.join(3, {.guid = "GUID1"});
     handle("EVT_CLIENT_CONNECT");
     const auto id = clients.get_by_cid("3")->id;
@@ -75,7 +75,7 @@ TEST_F(EventHandling, changes_no_rights_that_were_given_while_he_plays) {
     EXPECT_EQ(stored->auth, "account");
 }
 
-TEST_F(EventHandling, lets_nobody_judge_a_player_whom_the_server_did_not_name) {
+TEST_F(EventHandling, withholds_auth_for_an_unidentified_player) {
     server.ignore("dumpuser 3", 2);
     server.join(3, {.guid = "GUID1"});
     handle("EVT_CLIENT_CONNECT");
@@ -98,7 +98,7 @@ TEST_F(EventHandling, stores_no_second_row_when_the_first_cannot_be_read) {
     EXPECT_EQ(storage->get_client_by_guid("GUID1")->id, id);
 }
 
-TEST_F(EventHandling, keeps_what_plugins_noted_when_the_map_changes) {
+TEST_F(EventHandling, keeps_plugin_variables_across_a_map_change) {
     server.join(3, {.guid = "GUID1"});
     handle("EVT_CLIENT_CONNECT");
     clients.update("3", [](Client& player) { player.set_var("welcome", "welcomed", true); });
@@ -111,7 +111,7 @@ TEST_F(EventHandling, keeps_what_plugins_noted_when_the_map_changes) {
     EXPECT_FALSE(clients.get_by_cid("3")->get_var("welcome", "welcomed"));
 }
 
-TEST_F(EventHandling, asks_nobody_about_a_player_who_comes_back_with_a_new_map) {
+TEST_F(EventHandling, skips_dumpuser_for_a_player_who_stays_through_a_map_change) {
     std::optional<Event> next;
     EventHandler handler(
         bot, registry, [](const Event&) {}, [&] { return next; });
@@ -147,7 +147,7 @@ TEST_F(EventHandling, asks_nobody_about_a_player_who_comes_back_with_a_new_map) 
     }
 }
 
-TEST_F(EventHandling, tells_of_a_new_team_and_a_new_name) {
+TEST_F(EventHandling, emits_team_and_name_changes) {
     server.join(3, {.name = "Rico", .team = Team::Red});
     handle("EVT_CLIENT_CONNECT");
     take_seen();
@@ -170,7 +170,7 @@ TEST_F(EventHandling, tells_of_a_new_team_and_a_new_name) {
     EXPECT_THAT(take_seen(), SizeIs(1)) << "not a list of pairs";
 }
 
-TEST_F(EventHandling, derives_what_the_log_does_not_say) {
+TEST_F(EventHandling, derives_team_and_flag_events) {
     for (const auto& [slot, team] : {std::pair{1, Team::Red}, {2, Team::Red}, {3, Team::Blue}}) {
         Client player("GUID" + std::to_string(slot), "P");
         player.team = team;
@@ -205,7 +205,7 @@ TEST_F(EventHandling, derives_what_the_log_does_not_say) {
     }
 }
 
-TEST_F(EventHandling, takes_the_world_for_no_player) {
+TEST_F(EventHandling, gives_a_kill_by_the_world_no_attacker) {
     std::vector<Event> kills;
     EventHandler handler(bot, registry, [&](const Event& event) { kills.push_back(event); });
     const std::string line = "Kill: 1022 3 20: <world> killed Rico by MOD_FALLING";

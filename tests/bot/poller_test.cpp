@@ -16,7 +16,7 @@ using testing::IsEmpty;
 
 class Polling : public testing::Test, protected test::BotParts {
 protected:
-    // Someone who connected while the server was silent.
+    // A player who connected while the server was silent.
     void connect_unknown(const std::string& cid) {
         Client player;
         player.set_var("welcome", "welcomed", true);
@@ -36,7 +36,7 @@ protected:
         }};
 };
 
-TEST_F(Polling, gives_a_late_guid_its_whole_record_and_has_it_judged) {
+TEST_F(Polling, loads_the_record_of_a_late_guid_and_emits_auth) {
     const auto id = store("GUID1", 8);
     server.join(3, {.name = "Rico", .guid = "GUID1", .gear = "GLAORWA"});
     connect_unknown("3");
@@ -67,8 +67,8 @@ TEST_F(Polling, leaves_changed_rights_alone) {
     EXPECT_EQ(storage->get_client(id)->auth, "account");
 }
 
-// Otherwise one player gets the rights of another.
-TEST_F(Polling, gives_an_answer_only_to_the_player_it_is_about) {
+// Otherwise a player could get another's rights.
+TEST_F(Polling, applies_a_reply_only_to_the_player_it_describes) {
     store("GUID1", 8);
     server.join(3, {.guid = "GUID1", .auth = "admin"});
     clients.connect("3", *storage->get_client(store("GUID2", 0)));
@@ -106,7 +106,7 @@ TEST_F(Polling, reads_scores_and_server_variables) {
     EXPECT_EQ(game.get().hostname, "Night Watch") << "silence changes nothing";
 }
 
-TEST_F(Polling, starts_from_who_is_on_the_server) {
+TEST_F(Polling, startup_loads_the_connected_players) {
     const auto id = store("GUID1", 8);
     server.join(1, {.name = "Rico", .guid = "GUID1", .team = Team::Red, .score = 4});
     server.join(12, {.name = "New", .guid = "GUID2", .team = Team::Blue});

@@ -38,7 +38,7 @@ struct Actions : testing::Test {
     }
 };
 
-TEST_F(Actions, AnnounceAKickBeforeItHappens) {
+TEST_F(Actions, publish_a_kick_event) {
     bot.kick("3", "too loud");
     const Event event = *events.pop();
     EXPECT_EQ(registry.get_key(event.event_type), "EVT_CLIENT_KICK");
@@ -47,7 +47,7 @@ TEST_F(Actions, AnnounceAKickBeforeItHappens) {
     EXPECT_TRUE(server.wait_for("clientkick 3"));
 }
 
-TEST_F(Actions, HappenAlsoWhenNobodyTakesTheEvents) {
+TEST_F(Actions, are_sent_when_the_event_queue_is_full) {
     const log::Capture log;
     bot.kick("3", "");
     bot.ban("4", "");
@@ -55,7 +55,7 @@ TEST_F(Actions, HappenAlsoWhenNobodyTakesTheEvents) {
     EXPECT_THAT(log.text(), HasSubstr("WARN"));
 }
 
-TEST_F(Actions, KeepATemporarilyBannedPlayerOut) {
+TEST_F(Actions, store_a_temporary_ban) {
     const std::int64_t id = join();
     bot.temp_ban("3", "team kills", 30, std::nullopt, "tk");
     EXPECT_TRUE(server.wait_for("clientkick 3"));
@@ -68,20 +68,20 @@ TEST_F(Actions, KeepATemporarilyBannedPlayerOut) {
     EXPECT_NEAR(unix_seconds(*ban.time_expire), unix_seconds(now()) + 30 * 60, 5);
 }
 
-TEST_F(Actions, BanForAsLongAsAnybodyCanAskFor) {
+TEST_F(Actions, accept_the_maximum_ban_duration) {
     const std::int64_t id = join();
     bot.temp_ban("3", "", 4'294'967'295);
     EXPECT_TRUE(storage->is_banned(id));
 }
 
-TEST_F(Actions, RemoveAPlayerAlsoWhenHisBanCannotBeStored) {
+TEST_F(Actions, remove_a_player_also_when_his_ban_cannot_be_stored) {
     join();
     clients.update("3", [](Client& player) { player.id = 999; });  // the store knows no such player
     EXPECT_FALSE(bot.temp_ban("3", "", 30).stored);
     EXPECT_TRUE(server.wait_for("clientkick 3"));
 }
 
-TEST_F(Actions, ShowBigTextOnOneLine) {
+TEST_F(Actions, show_big_text_on_one_line) {
     bot.bigtext("Final\nmatch");
     EXPECT_THAT(server.commands(), ElementsAre("bigtext \"Final match\""));
 }

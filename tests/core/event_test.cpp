@@ -7,7 +7,7 @@
 namespace qv {
 namespace {
 
-TEST(EventRegistry, KnowsItsKeysByTypeAndItsTypesByKey) {
+TEST(EventRegistry, maps_keys_and_types_both_ways) {
     EventRegistry events;
     const EventId first = *events.get_id("EVT_EXIT");
     EXPECT_EQ(events.get_id("EVT_CLIENT_SAY")->value, first.value + 8);
@@ -24,7 +24,7 @@ TEST(EventRegistry, KnowsItsKeysByTypeAndItsTypesByKey) {
     EXPECT_EQ(events.get_key(own), "EVT_OWN");
 }
 
-TEST(EventRegistry, MakesEventsOfKnownKeysOnly) {
+TEST(EventRegistry, makes_events_of_known_keys_only) {
     const EventRegistry events;
     const Event event = events.make("EVT_CLIENT_SAY", Text{"hi"}, 3);
     EXPECT_EQ(events.get_key(event.event_type), "EVT_CLIENT_SAY");

@@ -31,7 +31,7 @@ struct LogFollower : testing::Test {
     void append(std::string_view text) { std::ofstream(log, std::ios::app) << text; }
     void replace(std::string_view text) { std::ofstream(log, std::ios::trunc) << text; }
 
-    // What there is to read now.
+    // The lines that are available without waiting.
     std::vector<std::string> lines() {
         std::stop_source stopped;
         stopped.request_stop();
@@ -41,7 +41,7 @@ struct LogFollower : testing::Test {
     }
 };
 
-TEST_F(LogFollower, DeliversWhatIsAppendedOnceItsLineIsComplete) {
+TEST_F(LogFollower, delivers_what_is_appended_once_its_line_is_complete) {
     append("old\n");
     tailer.start();
     append("one\r\n\n\r\ntw");
@@ -50,20 +50,20 @@ TEST_F(LogFollower, DeliversWhatIsAppendedOnceItsLineIsComplete) {
     EXPECT_THAT(lines(), ElementsAre("two", "three"));
 }
 
-TEST_F(LogFollower, TakesALineWholeThatWasBegunBeforeIt) {
+TEST_F(LogFollower, delivers_a_line_that_was_incomplete_at_start) {
     append("old\nsay: 3 Rico: say: 4 Ana:");
     tailer.start();
     append(" !quit\n");
     EXPECT_THAT(lines(), ElementsAre("say: 3 Rico: say: 4 Ana: !quit"));
 }
 
-TEST_F(LogFollower, ReadsARenamedLogToItsEndAndTheNewOneFromItsStart) {
+TEST_F(LogFollower, reads_a_renamed_log_to_its_end_and_the_new_one_from_its_start) {
     append("old\n");
     tailer.start();
     append("one\n");
     fs::rename(log, folder / "games.log.1");
     EXPECT_THAT(lines(), ElementsAre("one"));
-    // Rotation makes the new file while the game server still writes to the old one.
+    // Rotation creates the new file while the game server still writes to the old one.
     replace("");
     std::ofstream(folder / "games.log.1", std::ios::app) << "two\n";
     EXPECT_THAT(lines(), ElementsAre("two"));
@@ -73,7 +73,7 @@ TEST_F(LogFollower, ReadsARenamedLogToItsEndAndTheNewOneFromItsStart) {
                 ElementsAre("three", "a line that is longer than the whole old file", "four"));
 }
 
-TEST_F(LogFollower, StartsOverAfterATruncation) {
+TEST_F(LogFollower, starts_over_after_a_truncation) {
     append("a long line before\n");
     tailer.start();
     append("one\nhalf");
@@ -82,7 +82,7 @@ TEST_F(LogFollower, StartsOverAfterATruncation) {
     EXPECT_THAT(lines(), ElementsAre("two"));
 }
 
-TEST_F(LogFollower, MissesAndRepeatsNothingWhileTheLogIsWrittenAndRotated) {
+TEST_F(LogFollower, misses_and_repeats_nothing_while_the_log_is_written_and_rotated) {
     append("0\n");
     tailer.start();
     Guarded<std::vector<std::string>> seen;
@@ -112,7 +112,7 @@ TEST_F(LogFollower, MissesAndRepeatsNothingWhileTheLogIsWrittenAndRotated) {
     EXPECT_TRUE(all_is_read()) << testing::PrintToString(seen.get());
 }
 
-TEST_F(LogFollower, RepairsInvalidBytesAndSkipsEndlessLines) {
+TEST_F(LogFollower, repairs_invalid_bytes_and_skips_endless_lines) {
     append("");
     tailer.start();
     append("say: 3 R\xffico: hi\n");
@@ -123,7 +123,7 @@ TEST_F(LogFollower, RepairsInvalidBytesAndSkipsEndlessLines) {
     EXPECT_THAT(lines(), ElementsAre("after"));
 }
 
-TEST_F(LogFollower, WaitsForTheNextLineOrForItsEnd) {
+TEST_F(LogFollower, waits_for_a_line_or_a_stop_request) {
     append("");
     tailer.start();
     std::stop_source stop;
@@ -139,8 +139,8 @@ TEST_F(LogFollower, WaitsForTheNextLineOrForItsEnd) {
     EXPECT_EQ(tailer.next_line(stop.get_token()), std::nullopt);
 }
 
-// As after a remote file system was away: what was open stays useless, the file itself is there.
-TEST_F(LogFollower, GoesOnWhereItWasWhenItsOpenFileFails) {
+// Simulates a network file system outage: the open descriptor fails, but the file still exists.
+TEST_F(LogFollower, resumes_after_its_descriptor_fails) {
     append("old\n");
     tailer.start();
     append("one\nha");
@@ -157,7 +157,7 @@ TEST_F(LogFollower, GoesOnWhereItWasWhenItsOpenFileFails) {
     EXPECT_THAT(lines(), ElementsAre("half"));
 }
 
-TEST_F(LogFollower, ReadsAFileThatComesLater) {
+TEST_F(LogFollower, reads_a_file_that_is_created_later) {
     EXPECT_THROW(tailer.start(), Error);
     EXPECT_THAT(lines(), IsEmpty());
     append("one\n");

@@ -18,7 +18,7 @@ std::vector<std::string> names(const std::vector<Client>& players) {
     return found;
 }
 
-TEST(Levels, AreTheHighestGroupBit) {
+TEST(Levels, are_the_highest_group_bit) {
     struct Case {
         std::uint64_t bits;
         std::uint32_t level;
@@ -43,7 +43,7 @@ TEST(Levels, AreTheHighestGroupBit) {
     EXPECT_EQ(bits_of_level(1000), bits_of_level(100));
 }
 
-TEST(Rights, ComeFromOwnOrGrantedBitsAndNeverFromTheMask) {
+TEST(Rights, come_from_own_or_granted_bits_and_never_from_the_mask) {
     Client player("GUID", "Rico");
     player.group_bits = bits_of_level(20);
     player.mask_level = 100;
@@ -53,7 +53,7 @@ TEST(Rights, ComeFromOwnOrGrantedBitsAndNeverFromTheMask) {
     EXPECT_EQ(player.level(), 60u);
 }
 
-TEST(Teams, ReadAsTheGameWritesThem) {
+TEST(Teams, read_as_the_game_writes_them) {
     EXPECT_EQ(team_from_game(" 1 "), Team::Red);
     EXPECT_EQ(team_from_game("BLUE"), Team::Blue);
     EXPECT_EQ(team_from_game("0"), Team::Free);
@@ -63,7 +63,7 @@ TEST(Teams, ReadAsTheGameWritesThem) {
     }
 }
 
-TEST(Addresses, TakeTheirUsualForm) {
+TEST(Addresses, are_normalised) {
     EXPECT_EQ(ip_address("10.0.0.5"), "10.0.0.5");
     EXPECT_EQ(ip_address("2001:DB8:0:0::1"), "2001:db8::1");
     for (const std::string_view text : {"", "bot", "10.0.0.5:27960", "10.0.0.256", "10.0.0"}) {
@@ -71,7 +71,7 @@ TEST(Addresses, TakeTheirUsualForm) {
     }
 }
 
-TEST(PlayerTable, IteratesInSlotOrder) {
+TEST(PlayerTable, iterates_in_slot_order) {
     Clients players;
     players.connect("10", Client("c", "Ten"));
     players.connect("2", Client("b", "Two"));
@@ -84,7 +84,7 @@ TEST(PlayerTable, IteratesInSlotOrder) {
     EXPECT_EQ(players.count(), 2u);
 }
 
-TEST(PlayerTable, KeepsChangesFromWhoeverTakesTheSlotNext) {
+TEST(PlayerTable, does_not_apply_a_stale_update_to_the_next_occupant) {
     Clients players;
     const std::uint64_t first = players.connect("3", Client("a", "Ana"));
     const auto rename = [](Client& player) { player.name = "changed"; };
@@ -99,7 +99,7 @@ TEST(PlayerTable, KeepsChangesFromWhoeverTakesTheSlotNext) {
     EXPECT_FALSE(players.update("4", rename));
 }
 
-TEST(PlayerVariables, BelongToOnePlugin) {
+TEST(PlayerVariables, belong_to_one_plugin) {
     Client player("GUID", "Rico");
     player.set_var("spree", "kills", 3);
     player.set_var("spree", "kills", 4);

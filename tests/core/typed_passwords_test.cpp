@@ -5,7 +5,7 @@
 namespace qv {
 namespace {
 
-TEST(TypedPasswords, AreHiddenInLinesOfTheGameLog) {
+TEST(TypedPasswords, are_hidden_in_lines_of_the_game_log) {
     const std::pair<std::string_view, std::string_view> lines[] = {
         {"12:34 say: 3 Rico: !login hunter2", "12:34 say: 3 Rico: !login ********"},
         {"say: 3 !@&: @SetPassword my dog", "say: 3 !@&: @SetPassword ********"},

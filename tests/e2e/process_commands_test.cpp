@@ -73,15 +73,15 @@ TEST_F(ProcessCommands, reload_rebuild_restart_and_end) {
 
     configure(
         "[[plugins]]\nname = \"admin\"\nsettings = { rules = [\"Be kind\"] }\nenabled = maybe");
-    EXPECT_THAT(ask("!reconfig"), HasSubstr("^1That failed: ^7"));
+    EXPECT_THAT(ask("!reconfig"), HasSubstr("^1Failed: ^7"));
     configure(
         "[[plugins]]\nname = \"admin\"\nsettings = { rules = [\"Be kind\"] }\n"
         "[[plugins]]\nname = \"poweradminurt\"\nenabled = false");
-    EXPECT_EQ(ask("!reconfig"), "tell 0 ^7The settings were read anew");
+    EXPECT_EQ(ask("!reconfig"), "tell 0 ^7Settings reloaded");
     EXPECT_EQ(ask("!rules"), "tell 0 Be kind");
     game_.say(0, "!slap 0");
 
-    EXPECT_EQ(ask("!rebuild"), "tell 0 ^7The list of players was made anew: ^21 ^7player(s)");
+    EXPECT_EQ(ask("!rebuild"), "tell 0 ^7Player list rebuilt: ^21 ^7player(s)");
     EXPECT_THAT(game_.commands("slap"), testing::IsEmpty());  // switched off since the reload
 
     EXPECT_EQ(ask("!restart"), "tell 0 ^7Restarting");

@@ -13,7 +13,7 @@
 #include "support/program.h"
 #include "support/temp_dir.h"
 
-// The executable in front of a simulated game server.
+// The executable against a simulated game server.
 namespace qv {
 namespace {
 
@@ -34,7 +34,7 @@ protected:
             with_game_log ? fmt::format("game_log = '{}'\n", server_.log_path().string()) : "");
     }
 
-    // The bot, once it is ready for what happens in the game.
+    // Starts the bot and waits until it is ready.
     std::unique_ptr<test::Program> start(bool with_game_log = true) const {
         replace_file(folder_ / "bot.toml", configuration(with_game_log));
         auto bot = std::make_unique<test::Program>(
@@ -71,7 +71,7 @@ TEST_F(Standalone, greets_a_player_and_knows_him_when_he_returns) {
     EXPECT_EQ(names[0].alias, "Rico");
 }
 
-// The whole road of a player whom the server does not name at first; with the bot's real rhythm.
+// A player whose "dumpuser" is not answered at first, at the poller's real periods.
 TEST_F(Standalone, finds_a_late_player_and_his_rights) {
     const auto storage = create_storage(database_);
     Client admin("GUID1", "Rico");

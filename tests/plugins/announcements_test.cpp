@@ -4,7 +4,7 @@
 #include "model/level.h"
 #include "plugins/bot_game.h"
 
-// What players are told about the game, and what they may ask.
+// Plugins that make announcements or answer queries.
 namespace qv {
 namespace {
 
@@ -17,7 +17,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::MatchesRegex;
 
-TEST(Welcome, GreetsNewAndReturningPlayersOnce) {
+TEST(Welcome, greets_new_and_returning_players_once) {
     BotGame game{{{.name = "welcome"}}};
     EXPECT_THAT(game.join(3, "Rico"),
                 ElementsAre("tell 3 ^7Welcome to the server, ^2Rico^7! Type ^3!help^7 for "
@@ -30,7 +30,7 @@ TEST(Welcome, GreetsNewAndReturningPlayersOnce) {
                                          "[0-9]{2}:[0-9]{2}\\^7\\.")));
 }
 
-TEST(Welcome, AnnouncesAPlayerWithHisOwnGreeting) {
+TEST(Welcome, announces_a_player_with_his_own_greeting) {
     BotGame game{{{.name = "welcome"}}};
     game.join(3, "Rico");
     struct Case {
@@ -55,7 +55,7 @@ TEST(Welcome, AnnouncesAPlayerWithHisOwnGreeting) {
     EXPECT_THAT(game.join(3, "Rico"), ElementsAre(HasSubstr("Welcome back")));
 }
 
-TEST(Welcome, GivesNoVoiceToTheBanned) {
+TEST(Welcome, does_not_greet_banned_players) {
     BotGame game{{{.name = "welcome"}}};
     game.join(1, "Admin", level::super_admin);
     game.join(3, "Rico");
@@ -65,7 +65,7 @@ TEST(Welcome, GivesNoVoiceToTheBanned) {
                 ElementsAre(HasSubstr("You are banned from this server"), "clientkick 3"));
 }
 
-TEST(Stats, AnswerWithTheFiguresOfEachSlot) {
+TEST(Stats, report_the_counters_of_each_slot) {
     BotGame game{{{.name = "stats"}}};
     game.join(1, {.name = "Rico", .team = Team::Red});
     game.join(2, {.name = "Ana", .team = Team::Red});
@@ -82,7 +82,7 @@ TEST(Stats, AnswerWithTheFiguresOfEachSlot) {
                             "K/D:1.00 | ^33. ^7#2 - K:0 D:1 K/D:0.00"));
 }
 
-TEST(Xlrstats, RanksThoseWithEnoughKills) {
+TEST(Xlrstats, ranks_those_with_enough_kills) {
     BotGame game{{{.name = "xlrstats", .settings = Json{{"min_kills", 2}}}}};
     game.join(1, "Rico");
     game.join(2, "Ana");
@@ -102,7 +102,7 @@ TEST(Xlrstats, RanksThoseWithEnoughKills) {
                             "tell 3 ^72. ^2Rico ^7- Skill:^31000 ^7K:^23 ^7D:^12 ^7R:^31.50"));
 }
 
-TEST(Spree, IsAnnouncedAndEnded) {
+TEST(Spree, is_announced_and_ended) {
     BotGame game{{{.name = "spree",
                    .settings = Json{{"min_spree", 3},
                                     {"spree_messages", {{"2", "{name} goes on"}, {"x", "?"}}}}}}};
@@ -133,7 +133,7 @@ TEST(Spree, IsAnnouncedAndEnded) {
     EXPECT_THAT(kills(2, 1, 1), IsEmpty()) << "the fall ended the spree";
 }
 
-TEST(Firstkill, IsAnnouncedOncePerRound) {
+TEST(Firstkill, is_announced_once_per_round) {
     BotGame game{{{.name = "firstkill"}}};
     game.join(1, "Rico");
     game.join(2, "Ana");
@@ -146,7 +146,7 @@ TEST(Firstkill, IsAnnouncedOncePerRound) {
     EXPECT_THAT(kill(game, 2, 1), ElementsAre("say ^3FIRST KILL: ^2Ana ^7killed ^2Rico"));
 }
 
-TEST(Flagannounce, ShowsWhatHappensToTheFlags) {
+TEST(Flagannounce, announces_flag_events) {
     BotGame game{{{.name = "flagannounce"}}};
     game.join(1, {.name = "Rico", .team = Team::Blue});
     const auto flag = [&](FlagAction action) {
@@ -170,7 +170,7 @@ struct Headshots : testing::Test {
                    .settings = Json{{"min_kills", 4}, {"announce_interval", 3}}}}};
 };
 
-TEST_F(Headshots, AreCelebratedUntilTheyAreTooMany) {
+TEST_F(Headshots, cause_streak_announcements_then_a_warning_then_a_ban) {
     game.join(1, "Rico");
     EXPECT_THAT(game.say(1, "!hs"), ElementsAre("tell 1 ^7No headshot data recorded yet"));
     shoot(1, "HEAD");
@@ -198,14 +198,14 @@ TEST_F(Headshots, AreCelebratedUntilTheyAreTooMany) {
     EXPECT_THAT(game.join(1, "Rico"), testing::Contains("clientkick 1"));
 }
 
-TEST_F(Headshots, AreForgottenWithTheMap) {
+TEST_F(Headshots, are_reset_on_map_change) {
     game.join(1, "Rico");
     shoot(1, "HEAD");
     game.play([](GameServer& server) { server.change_map("ut4_abbey"); });
     EXPECT_THAT(game.say(1, "!hs"), ElementsAre("tell 1 ^7No headshot data recorded yet"));
 }
 
-TEST(Headshotcounter, AnnouncesNothingAtAnIntervalOfNothing) {
+TEST(Headshotcounter, announces_nothing_when_the_interval_is_zero) {
     BotGame game{{{.name = "headshotcounter", .settings = Json{{"announce_interval", 0}}}}};
     game.join(1, "Rico");
     EXPECT_THAT(game.happen(game.events.make("EVT_CLIENT_KILL", Kill{"SR8", 100, "", "HEAD"}, 1)),
@@ -213,7 +213,7 @@ TEST(Headshotcounter, AnnouncesNothingAtAnIntervalOfNothing) {
     EXPECT_THAT(game.say(1, "!hs"), ElementsAre(HasSubstr("best streak: ^31")));
 }
 
-TEST(Follow, TellsModeratorsWhatAPlayerDoes) {
+TEST(Follow, tells_moderators_what_a_player_does) {
     BotGame game{{{.name = "follow"}}};
     game.join(1, "Admin", level::moderator);
     game.join(2, {.name = "Rico", .team = Team::Red});
@@ -245,7 +245,7 @@ TEST(Follow, TellsModeratorsWhatAPlayerDoes) {
     EXPECT_THAT(game.say(2, "hello"), IsEmpty());
 }
 
-TEST(Customcommands, AnswerAsTheAdministratorWrote) {
+TEST(Customcommands, reply_with_the_configured_text) {
     BotGame game{{{.name = "customcommands",
                    .settings = Json{{"commands", {{"ts", "^2voice"}, {"Big", "?"}, {"n", 7}}}}}}};
     game.join(1, "Rico");
@@ -255,7 +255,7 @@ TEST(Customcommands, AnswerAsTheAdministratorWrote) {
     }
 }
 
-TEST(Customcommands, TellTheRulesOnlyWhileTheServerHasNoOthers) {
+TEST(Customcommands, answer_rules_only_when_the_admin_plugin_has_none) {
     for (const Json& rules : {Json::array(), Json::array({"No spam"})}) {
         BotGame game{
             {{.name = "admin", .settings = Json{{"rules", rules}}}, {.name = "customcommands"}}};
@@ -272,7 +272,7 @@ TEST(Customcommands, TellTheRulesOnlyWhileTheServerHasNoOthers) {
     }
 }
 
-TEST(Scheduler, ActsWhenItsEventsHappen) {
+TEST(Scheduler, runs_tasks_on_their_events) {
     const Json tasks = {
         {{"event_trigger", "EVT_GAME_ROUND_START"}, {"action_value", "^2Good luck"}},
         "no task",
@@ -288,7 +288,7 @@ TEST(Scheduler, ActsWhenItsEventsHappen) {
     EXPECT_THAT(game.say(1, "hello"), ElementsAre("say quit"));
 }
 
-TEST(Adv, SaysItsMessagesInTurn) {
+TEST(Adv, rotates_its_messages) {
     BotGame game{{{.name = "adv", .settings = Json{{"messages", {"one", 2, "three"}}}}}};
     for (const char* message : {"say one", "say three", "say one"}) {
         EXPECT_THAT(start_round(game), ElementsAre(message));

@@ -18,12 +18,12 @@
 
 namespace qv::test {
 
-// What the bot sent to the game server, in order, without asking who someone is.
+// The commands that the bot sent, in order, except "dumpuser".
 using Commands = std::vector<std::string>;
 
-// A bot with its plugins on the simulated game server, and a store in memory. The bot follows
-// the game in step with the test: each call returns when everything that follows from it has been
-// done, what the game answers to the bot's commands included.
+// A bot with its plugins, a simulated game server and an in-memory store. It runs in lockstep with
+// the test: each call returns after all resulting events and commands have been processed,
+// including the log lines that those commands cause.
 //
 //     BotGame game;
 //     game.join(3, "Rico", level::moderator);
@@ -31,27 +31,27 @@ using Commands = std::vector<std::string>;
 //     EXPECT_THAT(game.play([](GameServer& server) { server.start_round(); }), ...);
 class BotGame {
 public:
-    // Besides the command plugins, those with an entry run, so that no other plugin has a say.
+    // Only the command plugins and the plugins with an entry are enabled.
     explicit BotGame(std::vector<PluginConfig> entries = {});
 
     Commands play(const std::function<void(GameServer&)>& action);
-    // For an event that comes from no log line.
+    // Handles an event that has no log line.
     Commands happen(Event event);
 
-    // The player is known by his name and comes back under the same GUID, unless he is given one. A
-    // level is stored for him first.
+    // Unless a GUID is given, it is derived from the name, so the same name is the same player. A
+    // level above 0 is stored before he joins.
     Commands join(int slot, const char* name, std::uint32_t level = 0);
     Commands join(int slot, GamePlayer player, std::uint32_t level = 0);
     Commands leave(int slot);
     Commands say(int slot, std::string_view text);
 
-    // The clock of the game stands still but for this.
+    // Advances the time of later events; it does not advance otherwise.
     void pass(std::chrono::seconds time) { time_ += time.count(); }
 
-    // The player as the bot sees him; nobody's record when the slot is empty.
+    // The player table's record; a default record for an empty slot.
     Client player(int slot) const;
-    // What is stored against the player who first came under that name, oldest first:
-    // "Kick by censor: Repeated offensive language".
+    // The penalties of the player who joined under that name, oldest first: "Kick by censor:
+    // Repeated offensive language".
     std::vector<std::string> penalties(const std::string& name) const;
 
     GameServer server;
@@ -63,7 +63,7 @@ public:
     std::unique_ptr<Storage> storage;
     BotContext bot;
     PluginRegistry plugins;
-    std::vector<Event> forwarded;  // what the bot passed on
+    std::vector<Event> forwarded;  // the events that the handler forwarded
 
 private:
     void read_log();
@@ -71,7 +71,7 @@ private:
 
     std::deque<Event> queue_;
     EventHandler handler_;
-    std::int64_t time_ = unix_seconds(now());  // of what the log tells
+    std::int64_t time_ = unix_seconds(now());  // the time given to log events
     std::size_t read_log_bytes_ = 0;
     std::size_t seen_commands_ = 0;
 };

@@ -25,7 +25,7 @@ using testing::StartsWith;
 
 const std::string refused = "tell 0 ^7You do not have permission to use this command";
 
-// Everybody in these tests: the caller in slot 0, two players with similar names, an admin.
+// The caller in slot 0, three guests (two with similar names) and an admin.
 struct ChatCommands : testing::Test {
     ChatCommands() {
         game.join(0, "Caller", level::user);
@@ -47,7 +47,7 @@ struct ChatCommands : testing::Test {
                    .settings = Json{{"spam_messages", {{"ts", "^2Join our voice server"}}}}}}};
 };
 
-TEST_F(ChatCommands, SendWhatTheyPromise) {
+TEST_F(ChatCommands, send_the_expected_commands) {
     struct Case {
         std::uint32_t level;
         const char* line;
@@ -55,7 +55,7 @@ TEST_F(ChatCommands, SendWhatTheyPromise) {
     };
     using namespace level;
     const Case cases[] = {
-        // who is meant
+        // player arguments
         {moderator, "!slap 1", {"slap 1", "tell 0 ^7Slapped ^3^1Ri^7co"}},
         {moderator, "!SLAP RICO", {"slap 1", "tell 0 ^7Slapped ^3^1Ri^7co"}},
         {moderator, "!slap ana", {"slap 2", "tell 0 ^7Slapped ^3Ana"}},
@@ -70,7 +70,7 @@ TEST_F(ChatCommands, SendWhatTheyPromise) {
         {moderator, "!slap 9", {"tell 0 ^7No player found matching ^39"}},
         {moderator, "!slap", {"tell 0 Usage: !slap <player>"}},
         {moderator, "!slap chief", {"tell 0 ^3Chief ^7has a higher level than you"}},
-        // where the answer goes
+        // reply channels
         {moderator, "@slap 1", {"slap 1", "say ^7Slapped ^3^1Ri^7co"}},
         {moderator, "&slap 1", {"slap 1", "bigtext \"^7Slapped ^3^1Ri^7co\""}},
         {guest, "!slap 1", {refused}},
@@ -149,13 +149,13 @@ TEST_F(ChatCommands, SendWhatTheyPromise) {
         {admin,
          "!muteall",
          {"unmute 1", "unmute 2", "unmute 3", "tell 0 ^7Everyone may speak again"}},
-        // what would go wrong late at night
+        // guards against mistakes
         {senior_admin, "!ban caller", {"tell 0 ^3Caller ^7is you"}},
         {admin, "!mute 0", {"tell 0 ^3Caller ^7is you"}},
         {admin,
          "!tempban ana 2hours",
-         {"tell 0 ^32hours ^7is no duration: write 30m, 2h, 1d or 1w"}},
-        // what the process does for them
+         {"tell 0 ^32hours ^7is not a duration: use 30m, 2h, 1d or 1w"}},
+        // process controls
         {super_admin, "!die", {"tell 0 ^7This bot cannot do that"}},
         // as another player
         {super_admin, "!runas chief slap rico", {"slap 1", "tell 0 ^7Slapped ^3^1Ri^7co"}},
@@ -167,7 +167,7 @@ TEST_F(ChatCommands, SendWhatTheyPromise) {
     }
 }
 
-TEST_F(ChatCommands, HelpListsExactlyWhatALevelMayUse) {
+TEST_F(ChatCommands, help_lists_exactly_what_a_level_may_use) {
     for (const std::uint32_t level : {0u, 1u, 2u, 20u, 40u, 60u, 80u, 100u}) {
         Commands expected;
         for (const Command& command : all_commands()) {
@@ -185,7 +185,7 @@ TEST_F(ChatCommands, HelpListsExactlyWhatALevelMayUse) {
     }
 }
 
-TEST_F(ChatCommands, RecordWhatTheyDoToPlayers) {
+TEST_F(ChatCommands, store_their_penalties) {
     using namespace std::chrono_literals;
     struct Case {
         const char* line;
@@ -249,7 +249,7 @@ TEST_F(ChatCommands, RecordWhatTheyDoToPlayers) {
     }
 }
 
-TEST_F(ChatCommands, AnnounceWarningsKicksAndBansAsEvents) {
+TEST_F(ChatCommands, announce_warnings_kicks_and_bans_as_events) {
     say_as(level::super_admin, "!warn ana camping");
     say_as(level::super_admin, "!ban ana cheating");
     std::vector<std::string> seen;
@@ -263,7 +263,7 @@ TEST_F(ChatCommands, AnnounceWarningsKicksAndBansAsEvents) {
                 testing::IsSupersetOf({"EVT_CLIENT_WARN camping", "EVT_CLIENT_BAN cheating"}));
 }
 
-TEST_F(ChatCommands, CountAndLiftWarnings) {
+TEST_F(ChatCommands, count_and_lift_warnings) {
     give_caller(level::moderator);
     for (const char* reason : {"one", "two", "three"})
         game.say(0, "!warn ana " + std::string(reason));
@@ -278,7 +278,7 @@ TEST_F(ChatCommands, CountAndLiftWarnings) {
     EXPECT_THAT(game.say(0, "!warns ana"), ElementsAre("tell 0 ^3Ana ^7has no warnings"));
 }
 
-TEST_F(ChatCommands, SpareAdminsWhenTheyActOnEveryone) {
+TEST_F(ChatCommands, spare_admins_when_they_act_on_everyone) {
     EXPECT_THAT(say_as(level::senior_admin, "!kickall"),
                 ElementsAre("clientkick 1", "clientkick 2", "clientkick 3",
                             "tell 0 ^7Kicked ^23 ^7player(s)"));
@@ -288,7 +288,7 @@ TEST_F(ChatCommands, SpareAdminsWhenTheyActOnEveryone) {
                             "banclient 3", "clientkick 3", "tell 0 ^7Banned ^23 ^7player(s)"));
 }
 
-TEST_F(ChatCommands, KnowWhoJoinedLastAfterTheMapHasChanged) {
+TEST_F(ChatCommands, keep_the_joining_order_across_a_map_change) {
     game.play([](auto& server) { server.leave(1); });
     game.join(5, {.name = "Early", .team = Team::Blue});
     game.join(1, {.name = "Late", .team = Team::Blue});
@@ -299,7 +299,7 @@ TEST_F(ChatCommands, KnowWhoJoinedLastAfterTheMapHasChanged) {
                             "tell 0 ^7Moved ^3Late ^7to red, ^3Early ^7to red"));
 }
 
-TEST_F(ChatCommands, ForceTheVoteThatIsRunning) {
+TEST_F(ChatCommands, force_the_vote_that_is_running) {
     struct Case {
         const char* vote;
         Commands commands;
@@ -336,7 +336,7 @@ struct Rights : testing::Test {
     BotGame game;
 };
 
-TEST_F(Rights, TheFirstWhoAsksOwnsTheServer) {
+TEST_F(Rights, iamgod_works_only_once) {
     game.join(0, "First");
     game.join(1, "Second");
     EXPECT_THAT(game.say(0, "!iamgod"), ElementsAre("tell 0 ^2You are now a Super Admin"));
@@ -349,7 +349,7 @@ TEST_F(Rights, TheFirstWhoAsksOwnsTheServer) {
                 ElementsAre("tell 0 ^7You do not have permission to use this command"));
 }
 
-TEST_F(Rights, AreStoredAndHoldAtOnce) {
+TEST_F(Rights, are_stored_and_apply_at_once) {
     struct Case {
         const char* line;
         std::uint32_t level;  // of the player afterwards
@@ -370,10 +370,10 @@ TEST_F(Rights, AreStoredAndHoldAtOnce) {
     }
 }
 
-TEST_F(Rights, BelongToWhoTypedTheCommand) {
+TEST_F(Rights, belong_to_who_typed_the_command) {
     game.join(0, "Boss", level::super_admin);
     game.leave(0);
-    // The bot comes to this when everything has happened already and the boss is back in his slot.
+    // The bot reads these lines only after the boss is back in the slot.
     const Commands commands = game.play([](auto& server) {
         server.join(0, {.name = "Troll", .guid = "GUID-Troll"});
         server.say(0, "!say obey me");
@@ -384,7 +384,7 @@ TEST_F(Rights, BelongToWhoTypedTheCommand) {
     EXPECT_THAT(commands, ElementsAre("say hello")) << "nor does the boss get the troll's refusal";
 }
 
-TEST_F(Rights, OfTheLastOwnerStayWithHim) {
+TEST_F(Rights, of_the_last_owner_cannot_be_lowered_by_himself) {
     game.join(0, "Boss");
     game.join(1, "Ana");
     game.say(0, "!iamgod");
@@ -397,7 +397,7 @@ TEST_F(Rights, OfTheLastOwnerStayWithHim) {
     EXPECT_EQ(stored_level("Ana"), 0u);
 }
 
-TEST_F(Rights, AreTakenInEverySlotThatAPlayerHolds) {
+TEST_F(Rights, are_revoked_in_every_slot_of_a_player) {
     game.join(0, "Boss", level::super_admin);
     game.join(1, "Ana", level::moderator);
     game.join(2, "Ana");  // her game crashed; the server still shows her in the old slot
@@ -406,7 +406,7 @@ TEST_F(Rights, AreTakenInEverySlotThatAPlayerHolds) {
     EXPECT_EQ(game.player(2).level(), 0u);
 }
 
-TEST_F(Rights, MasksHideALevelAndChangeNone) {
+TEST_F(Rights, masks_hide_a_level_without_changing_it) {
     game.join(0, "Boss", level::super_admin);
     game.join(1, "Spy", level::admin);
     game.say(0, "!mask spy 2");
@@ -422,7 +422,7 @@ TEST_F(Rights, MasksHideALevelAndChangeNone) {
 
 // Bans
 
-TEST(Bans, KeepPlayersOutUntilTheyEnd) {
+TEST(Bans, keep_players_out_until_they_end) {
     BotGame game;
     game.join(0, "Boss", level::super_admin);
     game.join(1, "Ana");
@@ -442,7 +442,7 @@ TEST(Bans, KeepPlayersOutUntilTheyEnd) {
     EXPECT_THAT(game.join(5, "Ana"), IsEmpty());
 }
 
-TEST(Bans, AreLiftedByName) {
+TEST(Bans, are_lifted_by_name) {
     BotGame game;
     game.join(0, "Boss", level::super_admin);
     game.join(1, "Ana");
@@ -450,14 +450,14 @@ TEST(Bans, AreLiftedByName) {
     EXPECT_THAT(game.say(0, "!unban an"), ElementsAre("tell 0 ^7Nobody matching ^3an ^7is banned"));
     game.say(0, "!ban anabel cheating");
     EXPECT_THAT(game.say(0, "!baninfo anabel"),
-                ElementsAre("tell 0 ^3Anabel^7: cheating (for good)"));
+                ElementsAre("tell 0 ^3Anabel^7: cheating (permanent)"));
     EXPECT_THAT(game.say(0, "!lastbans"), ElementsAre(HasSubstr("^3Anabel^7: cheating")));
     EXPECT_THAT(game.say(0, "!unban an"),
                 ElementsAre("unbanuser Anabel", "tell 0 ^7Unbanned ^3Anabel"));
     EXPECT_THAT(game.join(2, "Anabel"), IsEmpty());
 }
 
-TEST(Bans, OfColouredNamesAreLiftedWithoutTheColours) {
+TEST(Bans, of_coloured_names_are_lifted_without_the_colours) {
     BotGame game;
     game.join(0, "Boss", level::super_admin);
     game.join(1, "^1Ri^7co");
@@ -468,7 +468,7 @@ TEST(Bans, OfColouredNamesAreLiftedWithoutTheColours) {
                 ElementsAre("tell 0 ^2@2 ^3^1Ri^7co^7: cheating (lifted)"));
 }
 
-TEST(Bans, PromiseNothingWithoutARecord) {
+TEST(Bans, are_reported_as_kicks_without_a_database_id) {
     BotGame game;
     game.join(0, "Boss", level::super_admin);
     game.join(1, "Ghost");
@@ -478,7 +478,7 @@ TEST(Bans, PromiseNothingWithoutARecord) {
                             "tell 0 ^1The ban could not be stored"));
 }
 
-TEST(Bans, StandWhenTheStoreFails) {
+TEST(Bans, are_reported_as_kicks_when_the_store_fails) {
     BotGame game;
     game.join(0, "Boss", level::super_admin);
     game.join(1, "Ana");

@@ -27,7 +27,7 @@ struct TeamKills : testing::Test {
     BotGame game{{{.name = "tk", .settings = Json{{"max_team_kills", 3}}}}};
 };
 
-TEST_F(TeamKills, GetAPlayerKickedUnlessTheyAreForgiven) {
+TEST_F(TeamKills, get_a_player_kicked_unless_they_are_forgiven) {
     const std::string told =
         " ^7Rico ^1team killed ^7you! Type ^2!forgive ^7to forgive or stay silent to punish.";
     EXPECT_THAT(kill(game, 1, 4), IsEmpty());
@@ -42,13 +42,13 @@ TEST_F(TeamKills, GetAPlayerKickedUnlessTheyAreForgiven) {
         ElementsAre("tell 3" + told, "tell 1 ^1You have been kicked for 3 unforgiven team kills",
                     "clientkick 1"));
 
-    // Whoever takes over his slot has killed nobody.
+    // The slot's next occupant starts with no team kills.
     game.join(1, {.name = "New", .team = Team::Red});
     EXPECT_THAT(game.say(1, "!fi"), ElementsAre(HasSubstr("You have ^10 ^7unforgiven")));
     EXPECT_THAT(kill(game, 1, 2), Not(Contains("clientkick 1")));
 }
 
-TEST_F(TeamKills, AreForgivenListedAndClearedByCommand) {
+TEST_F(TeamKills, are_forgiven_listed_and_cleared_by_command) {
     EXPECT_THAT(game.say(2, "!fp"), ElementsAre("tell 2 ^7No one has team killed you"));
     EXPECT_THAT(game.say(2, "!fl"), ElementsAre("tell 2 ^7No team kills recorded against you"));
     kill(game, 1, 2);
@@ -92,7 +92,7 @@ TEST_F(TeamKills, still_count_after_the_victims_slot_is_reused) {
     EXPECT_THAT(kill(game, 1, 2), Contains("clientkick 1"));
 }
 
-TEST_F(TeamKills, AreNotTheOnlyHarm) {
+TEST_F(TeamKills, team_damage_also_causes_a_kick) {
     const auto hit = [&](int victim) {
         return game.play([&](GameServer& server) { server.hit(1, victim, 2, 100); });
     };
@@ -103,7 +103,7 @@ TEST_F(TeamKills, AreNotTheOnlyHarm) {
                                     "clientkick 1"));
 }
 
-// Killing who has only just come into the game
+// Spawn kills
 
 struct SpawnKills : testing::Test {
     static BotGame game_with(const char* action) {
@@ -117,7 +117,7 @@ struct SpawnKills : testing::Test {
     }
 };
 
-TEST_F(SpawnKills, ArePunishedFromTheLimitOn) {
+TEST_F(SpawnKills, are_punished_from_the_limit_on) {
     struct Case {
         const char* action;
         Commands commands;

@@ -22,7 +22,7 @@ using namespace std::chrono_literals;
 
 // Chat
 
-TEST(SpamControl, WarnsWhoWritesTooMuchOrTheSameAgain) {
+TEST(SpamControl, warns_for_flooding_and_repetition) {
     BotGame game{
         {{.name = "spamcontrol", .settings = Json{{"max_messages", 4}, {"time_window_secs", 1}}}}};
     const std::string slow_down = "tell 3 ^1Spam warning: slow down!";
@@ -37,7 +37,7 @@ TEST(SpamControl, WarnsWhoWritesTooMuchOrTheSameAgain) {
     EXPECT_THAT(game.say(3, "hello"), IsEmpty());
 }
 
-TEST(Login, ProvesAPasswordThatNobodyElseSees) {
+TEST(Login, checks_the_password_and_hides_it_from_other_plugins) {
     BotGame game{{{.name = "login"}, {.name = "censor", .settings = Json{{"bad_words", {"x"}}}}}};
     game.join(1, "Guest");
     game.join(2, "Admin", level::moderator);
@@ -71,7 +71,7 @@ TEST(Login, ProvesAPasswordThatNobodyElseSees) {
 
 // Votes
 
-TEST(Callvote, KeepsVotesAndCancelsThoseThatAreNotAllowed) {
+TEST(Callvote, stores_votes_and_vetoes_forbidden_ones) {
     BotGame game{
         {{.name = "callvote", .settings = Json{{"min_level", 2}, {"blocked_votes", {"kick", 3}}}}}};
     game.join(1, "Guest");
@@ -95,7 +95,7 @@ TEST(Callvote, KeepsVotesAndCancelsThoseThatAreNotAllowed) {
                                                      "Guest: restart ''"));
 }
 
-TEST(Callvote, GoesOnWithoutARecordOfTheCaller) {
+TEST(Callvote, vetoes_even_when_the_caller_is_not_stored) {
     const log::Capture log;
     BotGame game{{{.name = "callvote", .settings = Json{{"blocked_votes", {"map"}}}}}};
     EXPECT_THAT(game.happen(game.events.make("EVT_CLIENT_CALLVOTE", Text{"map ut4_casa"}, 7)),
@@ -105,7 +105,7 @@ TEST(Callvote, GoesOnWithoutARecordOfTheCaller) {
 
 // Slots
 
-TEST(SpecChecker, FreesTheSlotsOfThoseWhoOnlyWatch) {
+TEST(SpecChecker, warns_and_then_kicks_spectators) {
     BotGame game{{{.name = "specchecker", .settings = Json{{"min_players", 3}}}}};
     game.join(1, {.name = "Rico", .team = Team::Spectator});
     game.join(2, {.name = "Chief", .team = Team::Spectator}, level::moderator);
@@ -131,7 +131,7 @@ TEST(SpecChecker, FreesTheSlotsOfThoseWhoOnlyWatch) {
                             "clientkick 1"));
 }
 
-TEST(Afk, TakesIdlePlayersOutOfTheGame) {
+TEST(Afk, moves_or_kicks_idle_players) {
     const Commands moved = {"forceteam 1 spectator",
                             "tell 1 ^7AFK: You have been inactive too long"};
     for (const bool move : {true, false}) {
@@ -149,7 +149,7 @@ TEST(Afk, TakesIdlePlayersOutOfTheGame) {
     }
 }
 
-TEST(Makeroom, LetsOnePlayerGoForAnAdmin) {
+TEST(Makeroom, kicks_one_player_for_an_admin) {
     BotGame game{{{.name = "makeroom", .settings = Json{{"max_players", 5}}}}};
     game.join(1, "Regular", level::regular);
     game.join(2, "Rico");
@@ -157,14 +157,14 @@ TEST(Makeroom, LetsOnePlayerGoForAnAdmin) {
     game.join(4, "Boss", level::super_admin);
     EXPECT_THAT(game.join(5, "Bob"), IsEmpty());
     game.leave(5);
-    // His account becomes known a moment after him; that makes him no second admin.
+    // The second "EVT_CLIENT_AUTH", for his account, must not kick another player.
     EXPECT_THAT(game.join(5, {.name = "Chief", .auth = "chief"}, level::moderator),
                 ElementsAre("tell 2 ^1Server is full. Making room for an admin.", "clientkick 2"));
     game.join(2, "Rico");
     EXPECT_THAT(game.play([](GameServer& server) { server.change_map("ut4_abbey"); }), IsEmpty());
 }
 
-TEST(VpnCheck, RefusesListedAddresses) {
+TEST(VpnCheck, refuses_listed_addresses) {
     BotGame game{
         {{.name = "vpncheck",
           .settings = Json{{"blocked_ranges",
@@ -185,7 +185,7 @@ TEST(VpnCheck, RefusesListedAddresses) {
     }
 }
 
-TEST(HeldSettings, AreShownWhenTheBotStarts) {
+TEST(InactivePluginSettings, are_logged_at_startup) {
     const log::Capture log;
     const BotGame game{
         {{.name = "countryfilter",

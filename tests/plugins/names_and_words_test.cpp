@@ -18,7 +18,7 @@ Commands rename(BotGame& game, int slot, std::string_view name) {
     return game.play([&](GameServer& server) { server.rename(slot, name); });
 }
 
-// Chat and names against the administrator's patterns
+// Forbidden words and names
 
 struct Censor : testing::Test {
     static PluginConfig entry(const char* action) {
@@ -30,7 +30,7 @@ struct Censor : testing::Test {
     BotGame game{{entry(" BAN ")}};
 };
 
-TEST_F(Censor, WarnsForBadWordsAndKicksInTheEnd) {
+TEST_F(Censor, warns_for_bad_words_and_then_kicks) {
     game.join(3, "Rico");
     EXPECT_THAT(game.say(3, "good game"), IsEmpty());
     EXPECT_THAT(game.say(3, "you BADGERS"), ElementsAre("tell 3 ^1Watch your language! ^7(1/3)"));
@@ -40,7 +40,7 @@ TEST_F(Censor, WarnsForBadWordsAndKicksInTheEnd) {
     EXPECT_THAT(game.penalties("Rico"), ElementsAre("Kick by censor: Repeated offensive language"));
 }
 
-TEST_F(Censor, CountsForThePlayerAndNotForHisSlot) {
+TEST_F(Censor, counts_for_the_player_and_not_for_his_slot) {
     game.join(3, "Rico");
     game.say(3, "badger");
     game.play([](GameServer& server) { server.change_map("ut4_abbey"); });
@@ -50,7 +50,7 @@ TEST_F(Censor, CountsForThePlayerAndNotForHisSlot) {
     EXPECT_THAT(game.say(3, "badger"), ElementsAre(HasSubstr("(1/3)")));
 }
 
-TEST_F(Censor, RemovesWhoTakesABadName) {
+TEST_F(Censor, removes_a_player_with_a_bad_name) {
     game.join(3, "Rico");
     EXPECT_THAT(rename(game, 3, "Evil badger"), ElementsAre("banclient 3", "clientkick 3"));
     EXPECT_THAT(game.penalties("Rico"),
@@ -61,7 +61,7 @@ TEST_F(Censor, RemovesWhoTakesABadName) {
     EXPECT_THAT(rename(mild, 3, "Evil"), ElementsAre("clientkick 3"));
 }
 
-TEST_F(Censor, SaysWhichPatternsItSkips) {
+TEST_F(Censor, logs_skipped_patterns) {
     const log::Capture log;
     const BotGame same{{entry("kick")}};
     EXPECT_THAT(log.text(), HasSubstr("censor: skipping empty bad_words entry"));
@@ -69,9 +69,9 @@ TEST_F(Censor, SaysWhichPatternsItSkips) {
     EXPECT_THAT(log.text(), HasSubstr("Censor plugin started bad_words=2 bad_names=1"));
 }
 
-TEST(BannedNames, AreRefusedWhateverTheirColours) {
+TEST(BannedNames, are_refused_whatever_their_colours) {
     BotGame game{{{.name = "censorurt"}}};
-    // Once, although his account becomes known a moment after him.
+    // Kicked once, although his account causes a second "EVT_CLIENT_AUTH".
     EXPECT_THAT(game.join(3, {.name = "The ^1N^2a^3zi", .auth = "nazi"}),
                 ElementsAre("clientkick 3"));
     EXPECT_THAT(game.penalties("The ^1N^2a^3zi"),
@@ -85,13 +85,13 @@ TEST(BannedNames, AreRefusedWhateverTheirColours) {
     EXPECT_THAT(own.join(4, "[CLAN]Rico"), ElementsAre("banclient 4", "clientkick 4"));
 }
 
-// Players who cannot be told apart
+// Name rules
 
 struct NameChecker : testing::Test {
     BotGame game{{{.name = "namechecker"}}};
 };
 
-TEST_F(NameChecker, RefusesNamesThatSayNothing) {
+TEST_F(NameChecker, rejects_placeholder_names) {
     struct Case {
         const char* name;
         bool is_forbidden;
@@ -110,7 +110,7 @@ TEST_F(NameChecker, RefusesNamesThatSayNothing) {
     }
 }
 
-TEST_F(NameChecker, RefusesTheNameOfAnother) {
+TEST_F(NameChecker, rejects_duplicate_names) {
     game.join(3, "Bob");
     EXPECT_THAT(game.join(4, "^1bob"),
                 ElementsAre("tell 4 ^1Duplicate player name", "clientkick 4"));
@@ -121,14 +121,14 @@ TEST_F(NameChecker, RefusesTheNameOfAnother) {
     EXPECT_THAT(game.join(6, "Bob"), IsEmpty());
 }
 
-TEST_F(NameChecker, WaitsUntilTheServerHasSaidWhoSomeoneIs) {
+TEST_F(NameChecker, skips_unidentified_players) {
     game.server.ignore("dumpuser", 1);
     EXPECT_THAT(game.join(3, {.name = "Rico", .auth = "rico"}), IsEmpty());
     game.clients.update("3", [](Client& player) { player.name = player.guid = ""; });
     EXPECT_THAT(game.happen(game.events.make("EVT_CLIENT_AUTH", Empty{}, 3)), IsEmpty());
 }
 
-TEST_F(NameChecker, EndsConstantRenaming) {
+TEST_F(NameChecker, limits_name_changes) {
     game.join(3, "Rico");
     const auto rename_times = [&](int times) {
         for (int i = 0; i < times; ++i) {
@@ -146,14 +146,14 @@ TEST_F(NameChecker, EndsConstantRenaming) {
     EXPECT_THAT(rename(game, 3, "Anabel"), IsEmpty());
 }
 
-TEST(Nicknames, BelongToTheirOwner) {
+TEST(Nicknames, belong_to_their_owner) {
     const auto entry = [](bool warn) {
         return PluginConfig{.name = "nickreg",
                             .settings = Json{{"warn_before_kick", warn},
                                              {"nicknames", {{"^1Rico", "@1"}, {"Ana", "me"}}}}};
     };
     BotGame game{{entry(true)}};
-    EXPECT_THAT(game.join(3, "RICO"), IsEmpty());  // the first who is stored has number 1
+    EXPECT_THAT(game.join(3, "RICO"), IsEmpty());  // the first stored player has id 1
     game.leave(3);
     EXPECT_THAT(game.join(4, {.name = "^2rico", .guid = "GUID-impostor"}),
                 ElementsAre("tell 4 ^1WARNING: ^7This nickname is registered. Change your name or "

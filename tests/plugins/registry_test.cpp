@@ -14,26 +14,26 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-// Notes what happens to it.
+// A plugin that records the calls it receives.
 struct Probe : Plugin {
     explicit Probe(std::string name, std::vector<std::string> needed = {}) {
-        about.name = std::move(name);
-        about.requires_plugins = std::move(needed);
+        metadata.name = std::move(name);
+        metadata.requires_plugins = std::move(needed);
     }
-    const PluginInfo& info() const override { return about; }
+    const PluginInfo& info() const override { return metadata; }
     void on_load_config(const Json* settings) override {
-        notes.push_back(settings ? "settings " + settings->dump() : "no settings");
+        calls.push_back(settings ? "settings " + settings->dump() : "no settings");
         if (settings && settings->contains("bad")) throw Error("unreadable");
     }
-    void on_startup() override { notes.push_back("started"); }
+    void on_startup() override { calls.push_back("started"); }
     void on_event(const Event& event, const BotContext&) override {
-        notes.push_back(event.text() ? *event.text() : "event");
+        calls.push_back(event.text() ? *event.text() : "event");
         if (fails) throw Error("out of order");
     }
     std::optional<std::vector<std::string_view>> subscribed_events() const override { return keys; }
 
-    PluginInfo about;
-    std::vector<std::string> notes;
+    PluginInfo metadata;
+    std::vector<std::string> calls;
     std::optional<std::vector<std::string_view>> keys;
     bool fails = false;
 };
@@ -54,7 +54,7 @@ struct Registry : testing::Test {
     log::Capture log;
 };
 
-TEST_F(Registry, RefusesAPluginWhoseRequirementIsMissing) {
+TEST_F(Registry, refuses_a_plugin_whose_requirement_is_missing) {
     add("admin");
     add("tk", {"admin"});
     try {
@@ -67,7 +67,7 @@ TEST_F(Registry, RefusesAPluginWhoseRequirementIsMissing) {
     EXPECT_THAT(log.text(), testing::Not(HasSubstr("Started plugin=follow")));
 }
 
-TEST_F(Registry, GivesEachPluginTheFirstEntryOfItsName) {
+TEST_F(Registry, gives_each_plugin_the_first_entry_of_its_name) {
     Probe& one = add("one");
     Probe& two = add("two");
     Probe& broken = add("broken");
@@ -75,13 +75,13 @@ TEST_F(Registry, GivesEachPluginTheFirstEntryOfItsName) {
                           {.name = "one", .settings = Json{{"a", 1}}},
                           {.name = "two", .settings = Json{{"b", 2}}},
                           {.name = "broken", .settings = Json{{"bad", true}}}});
-    EXPECT_THAT(one.notes, ElementsAre("settings {\"a\":1}", "started"));
-    EXPECT_THAT(two.notes, ElementsAre("no settings", "started"));
-    EXPECT_THAT(broken.notes, ElementsAre("settings {\"bad\":true}", "started"));
+    EXPECT_THAT(one.calls, ElementsAre("settings {\"a\":1}", "started"));
+    EXPECT_THAT(two.calls, ElementsAre("no settings", "started"));
+    EXPECT_THAT(broken.calls, ElementsAre("settings {\"bad\":true}", "started"));
     EXPECT_THAT(log.text(), HasSubstr("Failed to load config plugin=broken error=unreadable"));
 }
 
-TEST_F(Registry, HandsEventsToThoseWhoWantThem) {
+TEST_F(Registry, dispatches_to_enabled_subscribers) {
     Probe& everything = add("everything");
     Probe& nothing = add("nothing");
     nothing.keys.emplace();
@@ -89,44 +89,44 @@ TEST_F(Registry, HandsEventsToThoseWhoWantThem) {
     chat.keys = {"EVT_CLIENT_SAY"};
     Probe& off = add("off");
     registry.startup_all({{.name = "off", .enabled = false}});
-    for (Probe* probe : {&everything, &nothing, &chat, &off}) probe->notes.clear();
+    for (Probe* probe : {&everything, &nothing, &chat, &off}) probe->calls.clear();
 
     say("hello");
     registry.dispatch(game.events.make("EVT_GAME_ROUND_START"), game.bot);
     registry.dispatch(Event(EventId{9999}, Empty{}), game.bot);
-    EXPECT_THAT(everything.notes, ElementsAre("hello", "event", "event"));
-    EXPECT_THAT(nothing.notes, IsEmpty());
-    EXPECT_THAT(chat.notes, ElementsAre("hello"));
-    EXPECT_THAT(off.notes, IsEmpty());
+    EXPECT_THAT(everything.calls, ElementsAre("hello", "event", "event"));
+    EXPECT_THAT(nothing.calls, IsEmpty());
+    EXPECT_THAT(chat.calls, ElementsAre("hello"));
+    EXPECT_THAT(off.calls, IsEmpty());
 
     registry.load_settings({{.name = "chat", .enabled = false}});
-    off.notes.clear();
-    chat.notes.clear();
+    off.calls.clear();
+    chat.calls.clear();
     say("again");
-    EXPECT_THAT(off.notes, ElementsAre("again"));
-    EXPECT_THAT(chat.notes, IsEmpty());
+    EXPECT_THAT(off.calls, ElementsAre("again"));
+    EXPECT_THAT(chat.calls, IsEmpty());
 }
 
-TEST_F(Registry, GoesOnAfterAPluginThatFails) {
+TEST_F(Registry, continues_after_a_plugin_error) {
     Probe& first = add("first");
     first.fails = true;
     Probe& second = add("second");
     say("hello");
-    EXPECT_THAT(second.notes, ElementsAre("hello"));
+    EXPECT_THAT(second.calls, ElementsAre("hello"));
     EXPECT_THAT(log.text(), HasSubstr("Error handling event plugin=first error=\"out of order\""));
 }
 
-TEST_F(Registry, ShowsTypedPasswordsToTheLoginPluginAlone) {
+TEST_F(Registry, shows_typed_passwords_to_the_login_plugin_alone) {
     Probe& other = add("chatlogger");
     Probe& login = add("login");
     for (const char* line : {"!login s3cret word", "!SetPassword  s3cret", "@login s3cret",
                              " !login\ts3cret", "!login", "login s3cret", "!loginx s3cret"}) {
         say(line);
     }
-    EXPECT_THAT(other.notes,
+    EXPECT_THAT(other.calls,
                 ElementsAre("!login ********", "!SetPassword ********", "@login ********",
                             " !login ********", "!login", "login s3cret", "!loginx s3cret"));
-    EXPECT_THAT(login.notes, testing::Contains("!login s3cret word"));
+    EXPECT_THAT(login.calls, testing::Contains("!login s3cret word"));
 }
 
 }  // namespace

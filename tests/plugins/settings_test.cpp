@@ -33,7 +33,7 @@ struct Sample {
     bool operator==(const Sample&) const = default;
 };
 
-TEST(PluginSettings, TakeValuesOfTheirOwnKind) {
+TEST(PluginSettings, accept_only_values_of_their_type) {
     struct Case {
         const char* values;
         std::function<void(Sample&)> change;
@@ -66,7 +66,7 @@ TEST(PluginSettings, TakeValuesOfTheirOwnKind) {
     EXPECT_EQ(settings::read<Sample>(nullptr), Sample());
 }
 
-TEST(PluginSettings, DescribeThemselvesToTheCatalogue) {
+TEST(PluginSettings, produce_their_schema) {
     EXPECT_EQ(
         record::to_json(settings::schema<Sample>()),
         R"({"fields":[{"key":"loud","label":"Loud","description":"","type":"boolean","default":true},)"
@@ -80,7 +80,7 @@ TEST(PluginSettings, DescribeThemselvesToTheCatalogue) {
         R"({"key":"tasks","label":"","description":"","type":"list","default":[]}]})");
 }
 
-TEST(PluginCatalogue, ListsEveryPluginWithWordsForPeople) {
+TEST(PluginCatalogue, has_labels_and_descriptions_for_everything) {
     const std::vector<PluginCatalogEntry> entries = catalog();
     ASSERT_GE(entries.size(), 3u);
     EXPECT_EQ(entries[0].name, "admin");

@@ -8,8 +8,8 @@
 namespace qv {
 namespace {
 
-// Players by name, in the order in which they joined: "r10 b5 R3" is a red one with score 10, a
-// blue one with 5 and a red admin with 3; "s" watches.
+// Builds players in joining order: "r10 b5 R3" is a red player with score 10, a blue one with 5 and
+// a red admin with 3; "s" is a spectator.
 std::vector<Client> players(std::string_view words) {
     std::vector<Client> result;
     std::size_t begin = 0;
@@ -38,7 +38,7 @@ std::string text(const std::vector<TeamMove>& moves) {
     return result;
 }
 
-TEST(TeamBalance, MovesTheFewestPlayers) {
+TEST(TeamBalance, moves_the_fewest_players) {
     struct Case {
         const char* players;
         const char* by_size;

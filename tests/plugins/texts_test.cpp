@@ -11,7 +11,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-TEST(Colors, AreRemovedInTwoWays) {
+TEST(Colors, are_removed_in_two_ways) {
     struct Case {
         const char* text;
         const char* without_colors;
@@ -25,7 +25,7 @@ TEST(Colors, AreRemovedInTwoWays) {
     }
 }
 
-TEST(ChatLines, BreakLongAnswersWithoutLosingAnything) {
+TEST(ChatLines, break_long_answers_without_losing_anything) {
     EXPECT_THAT(chat_lines(""), IsEmpty());
     EXPECT_THAT(chat_lines("one\n\ntwo"), ElementsAre("one", "two"));
 
@@ -44,7 +44,7 @@ TEST(ChatLines, BreakLongAnswersWithoutLosingAnything) {
     EXPECT_EQ(chat_lines(umlauts).front().size(), 119u);  // never half a character
 }
 
-TEST(Durations, AreReadAndWritten) {
+TEST(Durations, are_read_and_written) {
     EXPECT_EQ(read_minutes("90"), 90u);
     EXPECT_EQ(read_minutes("30m"), 30u);
     EXPECT_EQ(read_minutes("2h"), 120u);

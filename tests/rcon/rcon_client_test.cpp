@@ -18,12 +18,12 @@ using namespace std::chrono_literals;
 using testing::AnyOf;
 using testing::HasSubstr;
 
-TEST(RconRequest, HasExactlyTheseBytes) {
+TEST(RconRequest, has_the_exact_wire_format) {
     const RconClient rcon(resolve_host_port("127.0.0.1", 1), "p\"");
     EXPECT_EQ(rcon.build_rcon_packet("status"), "\xff\xff\xff\xffrcon \"p\"\" status\n");
 }
 
-TEST(RconAnswer, IsJoinedFromItsDatagramsBeforeItIsDecoded) {
+TEST(RconReplies, is_reassembled_before_decoding) {
     test::GameServer server;
     server.set_cvar("motd", "Grüße, señor");
     server.split_replies(1);  // splits every multi-byte character
@@ -33,7 +33,7 @@ TEST(RconAnswer, IsJoinedFromItsDatagramsBeforeItIsDecoded) {
     EXPECT_THAT(reply.text, HasSubstr("Grüße, señor^7"));
 }
 
-TEST(RconAnswer, WithoutTextIsStillAnAnswer) {
+TEST(RconReplies, without_text_counts_as_answered) {
     test::GameServer server;
     const RconClient rcon(server.address(), server.password(), 50ms);
     server.send_empty_replies();
@@ -43,7 +43,7 @@ TEST(RconAnswer, WithoutTextIsStillAnAnswer) {
     EXPECT_FALSE(rcon.send("status").answered);
 }
 
-TEST(RconAnswer, IsCutOffWhenItNeverEnds) {
+TEST(RconReplies, is_truncated_when_it_never_ends) {
     for (const bool without_text : {true, false}) {
         test::GameServer server;
         server.send_empty_replies(without_text);
@@ -55,7 +55,7 @@ TEST(RconAnswer, IsCutOffWhenItNeverEnds) {
     }
 }
 
-TEST(RconAnswer, ReachesTheCallThatAskedForIt) {
+TEST(RconReplies, reaches_its_own_caller) {
     test::GameServer server;
     const RconClient rcon(server.address(), server.password(), 100ms);
     std::vector<std::jthread> askers;
@@ -135,7 +135,7 @@ TEST(RconPassword, with_a_blank_gets_a_warning) {
     EXPECT_THAT(log.text(), HasSubstr("rcon_password contains a blank"));
 }
 
-TEST(RconLog, NeverShowsAPassword) {
+TEST(RconLog, never_shows_a_password) {
     setenv("QV_LOG", "debug", 1);
     log::start();
     const log::Capture lines;
@@ -152,7 +152,7 @@ TEST(RconLog, NeverShowsAPassword) {
     EXPECT_THAT(lines.text(), testing::Not(HasSubstr("hunter2")));
 }
 
-TEST(RconFailure, CarriesTheSystemsMessage) {
+TEST(RconFailure, reports_the_system_error) {
     std::uint16_t closed_port = 0;
     {
         test::GameServer server;
@@ -171,7 +171,7 @@ TEST(RconFailure, CarriesTheSystemsMessage) {
     EXPECT_THAT(message_from("::1"), AnyOf(HasSubstr("refused"), HasSubstr("assign")));
 }
 
-TEST(Address, IsReadFromLiteralsAndNames) {
+TEST(Address, is_read_from_literals_and_names) {
     EXPECT_EQ(resolve_host_port("127.0.0.1", 27960).text(), "127.0.0.1:27960");
     EXPECT_EQ(resolve_host_port("::1", 27960).text(), "[::1]:27960");
     EXPECT_EQ(resolve_host_port("[::1]", 27960).text(), "[::1]:27960");

@@ -8,7 +8,7 @@
 namespace qv {
 namespace {
 
-TEST(Commands, AreShownWithoutTheirSecrets) {
+TEST(Commands, are_logged_with_secrets_masked) {
     for (const auto& [command, kept] : std::initializer_list<std::pair<std::string, std::string>>{
              {"status", "status"},
              {"g_password", "g_password"},
@@ -20,7 +20,7 @@ TEST(Commands, AreShownWithoutTheirSecrets) {
     }
 }
 
-TEST(CvarResponse, GivesTheValueOrElseTheWholeAnswer) {
+TEST(CvarResponse, gives_the_value_or_the_whole_reply) {
     for (const auto& [reply, value] : std::initializer_list<std::pair<std::string, std::string>>{
              {"\"g_gear\" is:\"FGH^7\" default:\"0^7\"\n", "FGH"},
              {"\"x\" is:\"a^7b^1^7\"", "a^7b^1"},

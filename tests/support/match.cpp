@@ -15,7 +15,7 @@ constexpr std::string_view names[] = {
     "Pepper", "Quartz", "Rook", "Sable",   "Tundra", "Umbra",  "Vesper", "Wren",
 };
 
-constexpr std::string_view remarks[] = {
+constexpr std::string_view chat_lines[] = {
     "hi all",
     "nice shot",
     "who took my vest?",
@@ -35,7 +35,7 @@ constexpr std::string_view items[] = {"ut_weapon_m4", "ut_item_vest", "ut_item_m
 }  // namespace
 
 Match::Match(GameServer& server, int players, unsigned seed)
-    : server_(server), players_(players), dice_(seed) {}
+    : server_(server), players_(players), generator_(seed) {}
 
 void Match::step() {
     const std::vector<int> present = server_.slots();
@@ -60,14 +60,14 @@ void Match::join() {
     int slot = 0;
     while (server_.player(slot)) ++slot;
     const auto guid_of = [](int person) { return fmt::format("{:032X}", 0xA000 + person); };
-    const auto is_here = [&](int person) {
+    const auto is_connected = [&](int person) {
         return std::ranges::any_of(server_.slots(), [&](int taken) {
             return server_.player(taken).value_or(GamePlayer{}).guid == guid_of(person);
         });
     };
-    // A third of those who come have been here before.
+    // A third of the joins are returning players.
     int person = joined_ > 0 && random(3) == 0 ? random(joined_) : joined_++;
-    if (is_here(person)) person = joined_++;
+    if (is_connected(person)) person = joined_++;
     const int count = std::size(names);
     const std::string_view name = names[person % count];
     server_.join(slot, {.name = person < count ? std::string(name)
@@ -84,7 +84,7 @@ void Match::fight(int slot) {
     const std::vector<int> present = server_.slots();
     const auto team = [&](int other) { return server_.player(other).value_or(GamePlayer{}).team; };
     int victim = one_of(present);
-    // Mostly the other side is hit.
+    // Most hits are on opponents.
     if (team(victim) == team(slot)) victim = one_of(present);
     if (victim == slot) return server_.pick_up(slot, one_of(items));
     server_.hit(slot, victim, random(14), 10 + random(60));
@@ -95,7 +95,7 @@ void Match::fight(int slot) {
 }
 
 void Match::chat(int slot) {
-    random(4) ? server_.say(slot, one_of(remarks)) : server_.say_team(slot, one_of(remarks));
+    random(4) ? server_.say(slot, one_of(chat_lines)) : server_.say_team(slot, one_of(chat_lines));
 }
 
 void Match::carry_flag(int slot) {

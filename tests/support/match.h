@@ -7,14 +7,14 @@
 
 namespace qv::test {
 
-// Players who play by themselves: they join, choose sides, chat, fight, carry flags, misbehave,
-// call votes and leave; those who are kicked are replaced. The same seed gives the same match as
-// long as nobody interferes.
+// Generates random game activity: players join, change teams, chat, fight, carry flags, break
+// rules, call votes and leave. Kicked players are replaced. Without outside interference, the same
+// seed gives the same match.
 class Match {
 public:
     Match(GameServer& server, int players, unsigned seed = 1);
 
-    // One more thing happens: one to five log lines.
+    // Performs one action, which writes one to five log lines.
     void step();
 
 private:
@@ -23,7 +23,7 @@ private:
     void chat(int slot);
     void carry_flag(int slot);
 
-    int random(int limit) { return std::uniform_int_distribution(0, limit - 1)(dice_); }
+    int random(int limit) { return std::uniform_int_distribution(0, limit - 1)(generator_); }
     template <class List>
     auto& one_of(List& list) {
         return list[static_cast<std::size_t>(random(static_cast<int>(std::size(list))))];
@@ -31,7 +31,7 @@ private:
 
     GameServer& server_;
     const int players_;
-    std::mt19937 dice_;
+    std::mt19937 generator_;
     int joined_ = 0;
 };
 

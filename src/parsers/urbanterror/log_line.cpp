@@ -39,7 +39,7 @@ std::int64_t slot(std::string_view digits) {
     return parse_number<std::int64_t>(digits).value_or(0);
 }
 
-EventData nothing(const Groups&) {
+EventData no_data(const Groups&) {
     return Empty{};
 }
 
@@ -59,8 +59,7 @@ EventData hit(const Groups& groups) {
                 std::string(hit_location_name(parse_number<std::uint32_t>(groups[3])))};
 }
 
-// Events are shown to everyone who may look at the web interface; a player's password for a server
-// or a reserved slot is not for them.
+// Events reach every web user, so a server or reserved-slot password is masked.
 EventData info_pairs(const Groups& groups) {
     InfoPairs pairs = parse_info_string(groups.back());
     for (auto& [key, value] : pairs) {
@@ -83,8 +82,8 @@ EventData bomb_action(const Groups& groups) {
     return Text{"bomb:" + std::string(groups[1])};
 }
 
-// The line without blanks and minutes and seconds at its start: "  12:34 Kill: ...".
-std::string_view without_time(std::string_view line) {
+// Strips the time stamp from "  12:34 Kill: ...".
+std::string_view strip_time_stamp(std::string_view line) {
     constexpr std::string_view blanks = " \t";
     constexpr std::string_view digits = "0123456789";
     std::string_view rest = line;
@@ -103,14 +102,14 @@ std::string_view without_time(std::string_view line) {
 
 }  // namespace
 
-// How one kind of line reads. At most one rule fits a line: the one for its first word.
+// Parses one kind of line. A rule is selected by the line's first word.
 struct LogLineRule {
     std::string_view pattern;  // "^", a word, and the rest
-    std::string_view event;    // its key; empty when nothing happened that matters
-    // The groups that hold the slots of the players; 0 for none.
+    std::string_view event;    // the event key; empty for a line that is ignored
+    // The capture groups with the players' slots; 0 for none.
     int client = 0;
     int target = 0;
-    EventData (*data)(const Groups&) = nothing;
+    EventData (*data)(const Groups&) = no_data;
 };
 
 namespace {
@@ -133,8 +132,8 @@ constexpr LogLineRule rules[] = {
     {R"(^ClientBegin:\s+(\d+)$)", "EVT_CLIENT_JOIN", 1},
     {R"(^ClientDisconnect:\s+(\d+)$)", "EVT_CLIENT_DISCONNECT", 1},
     {R"re(^Callvote:\s+(\d+)\s+-\s+"(.*)"$)re", "EVT_CLIENT_CALLVOTE", 1, 0, last_group},
-    // Slot, name, account, notoriety, which may be empty. The name may hold hyphens, so the account
-    // is found from the right: otherwise a player could name himself into somebody else's account.
+    // Slot, name, account and notoriety (may be empty). The name may contain hyphens, so the
+    // account is matched from the right; otherwise a crafted name could claim another account.
     {R"(^AccountValidated:\s+(\d+)\s+-\s+.+\s+-\s+(.+?)\s+-(?:\s.*)?$)", "EVT_CLIENT_AUTH", 1, 0,
      last_group},
     {R"(^AccountRejected:\s+(\d+)\s+-\s+.+?\s+-\s+(.+)$)", ""},
@@ -161,7 +160,7 @@ LogLineReader::LogLineReader(const EventRegistry& events) {
 }
 
 ParsedAction LogLineReader::read(const LogLine& line) const {
-    const std::string_view text = without_time(line.content);
+    const std::string_view text = strip_time_stamp(line.content);
     const auto kind = std::ranges::find(kinds_, first_word(text), &Kind::first_word);
     const auto match = kind == kinds_.end() ? std::nullopt : kind->pattern.match(text);
     if (!match) {

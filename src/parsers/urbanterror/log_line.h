@@ -12,13 +12,13 @@
 
 namespace qv {
 
-// The game's names for the numbers in kill and hit lines: "UT_MOD_UNKNOWN" and "UNKNOWN" for a
-// number that it does not know.
+// The names for the numbers in kill and hit lines; "UT_MOD_UNKNOWN" and "UNKNOWN" for unknown
+// numbers.
 std::string_view weapon_name(std::optional<std::uint32_t> number);
 std::string_view hit_location_name(std::optional<std::uint32_t> number);
 
-// The pairs of an info string such as `\name\Rico\ip\10.0.0.5:27960`, in its order and with
-// duplicates. A last key without a value is dropped. The texts point into the given one.
+// The pairs of an info string such as `\name\Rico\ip\10.0.0.5:27960`, in order and with duplicates.
+// A trailing key without a value is dropped. The views point into `text`.
 using InfoPairs = std::vector<std::pair<std::string_view, std::string_view>>;
 InfoPairs parse_info_string(std::string_view text);
 

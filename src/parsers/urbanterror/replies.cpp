@@ -16,7 +16,7 @@ struct Entry {
     std::string_view value;
 };
 
-// "sv_maxclients      16": a word, blanks and the rest. Nothing when there is no rest.
+// Splits "sv_maxclients      16" into key and value. Nothing when there is no value.
 std::optional<Entry> read_entry(std::string_view line) {
     line = trim(line);
     const std::size_t end = line.find_first_of(" \t");
@@ -101,7 +101,7 @@ std::vector<PlayerTeam> read_player_teams(std::string_view reply) {
     for (const std::string_view full_line : lines(reply)) {
         const std::string_view line = trim(full_line);
         const std::string_view slot = line.substr(0, line.find(':'));
-        const std::size_t at = line.rfind(label);  // the name before it may hold one as well
+        const std::size_t at = line.rfind(label);  // the name may contain the label too
         if (!slot_number(slot) || at == std::string_view::npos) continue;
         const std::vector<std::string_view> rest = words(line.substr(at + label.size()));
         teams.push_back(

@@ -11,11 +11,10 @@
 #include "core/event.h"
 #include "model/client.h"
 
-// Readers of what the game server prints in answer to its console commands. None of them fails:
-// lines that are something else are skipped.
+// Parsers for the game server's RCON replies. They never fail: unrecognised lines are skipped.
 namespace qv {
 
-// One row of the answer to "status".
+// One row of the reply to "status".
 struct StatusPlayer {
     std::string slot;
     std::int32_t score = 0;
@@ -33,7 +32,7 @@ bool has_status_header(std::string_view reply);
 // The answer to "dumpuser". Missing values are empty. Of a repeated "ip", "cl_guid", "name" or
 // "authl" key the first counts: a player can append keys of his own.
 struct PlayerInfo {
-    std::string cid;  // the slot that was asked for
+    std::string cid;  // the queried slot
     std::string name = {};
     std::string guid = {};
     std::string ip = {};  // without port
@@ -59,8 +58,8 @@ std::vector<PlayerTeam> read_player_teams(std::string_view reply);
 // The variables in the answer to "serverinfo", by name.
 std::map<std::string, std::string> read_server_info(std::string_view reply);
 
-// The value in the answer to a variable's bare name, without the colour code that closes it.
-// Nothing when the server did not answer with a value.
+// The value in the reply to a variable name, without its trailing colour code. Nothing when the
+// reply contains no value.
 std::optional<std::string> read_cvar_value(std::string_view reply);
 
 // The map names in the answer to "fdir *.bsp", in its order.

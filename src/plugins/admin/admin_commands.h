@@ -6,7 +6,7 @@ namespace qv {
 
 class Call;
 
-// The commands of the admin plugin; the command table says who may use which.
+// The commands of the admin plugin. Their levels are in the command table.
 namespace commands {
 
 // information.cpp

@@ -24,7 +24,7 @@ struct AdminSettings {
     }
 };
 
-// Carries out the administration commands of the command table and turns banned players away.
+// Runs the administration commands and kicks banned players when they join.
 class AdminPlugin : public PluginWith<AdminSettings> {
 public:
     explicit AdminPlugin(std::shared_ptr<CommandState> state = std::make_shared<CommandState>());

@@ -12,7 +12,7 @@
 namespace qv {
 namespace {
 
-// A ban without end outlasts every other.
+// A permanent ban sorts last.
 bool ends_before(const Penalty& a, const Penalty& b) {
     if (!a.time_expire || !b.time_expire) return a.time_expire.has_value();
     return *a.time_expire < *b.time_expire;
@@ -45,7 +45,7 @@ std::vector<Penalty> active_bans(Storage& storage, std::int64_t client_id) {
 
 std::string ban_text(const Penalty& ban) {
     const std::string reason = ban.reason.empty() ? "no reason given" : ban.reason;
-    if (!ban.time_expire) return fmt::format("{} (for good)", reason);
+    if (!ban.time_expire) return fmt::format("{} (permanent)", reason);
     return fmt::format("{} (until {})", reason, minute_text(*ban.time_expire));
 }
 
@@ -58,7 +58,7 @@ void kick_banned_player(const BotContext& bot, const Client& player) {
 }
 
 void check_ban_on_join(const Event& event, const BotContext& bot) {
-    const std::optional<Client> player = introduced_by(event, bot);
+    const std::optional<Client> player = identified_player(event, bot);
     if (player && player->banned) kick_banned_player(bot, *player);
 }
 

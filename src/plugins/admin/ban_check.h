@@ -8,7 +8,7 @@
 
 namespace qv {
 
-// The bans that keep a player out now, newest first.
+// The player's bans that are in force, newest first.
 std::vector<Penalty> active_bans(Storage& storage, std::int64_t client_id);
 
 // "spamming (until 2026-01-31 18:04 UTC)".

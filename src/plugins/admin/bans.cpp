@@ -13,9 +13,9 @@
 namespace qv::commands {
 namespace {
 
-constexpr std::uint32_t usual_temp_ban = 60;  // minutes
-constexpr std::uint32_t usual_last_bans = 5;
-constexpr std::uint32_t most_last_bans = 10;
+constexpr std::uint32_t default_temp_ban_minutes = 60;  // minutes
+constexpr std::uint32_t default_listed_bans = 5;
+constexpr std::uint32_t max_listed_bans = 10;
 
 constexpr std::string_view default_kick_reason = "Kicked by an admin";
 constexpr std::string_view default_spank_reason = "Behave yourself";
@@ -120,13 +120,13 @@ std::string banall(Call& call) {
 
 std::string tempban(Call& call) {
     const Client player = call.one_other_target();
-    std::uint32_t minutes = usual_temp_ban;
+    std::uint32_t minutes = default_temp_ban_minutes;
     const std::string_view next = call.peek_word();
-    if (const auto wanted = read_minutes(next)) {
-        minutes = *wanted;
+    if (const auto query = read_minutes(next)) {
+        minutes = *query;
         call.word();
     } else if (!next.empty() && next.front() >= '0' && next.front() <= '9') {
-        throw RequestError("^3{} ^7is no duration: write 30m, 2h, 1d or 1w", next);
+        throw RequestError("^3{} ^7is not a duration: use 30m, 2h, 1d or 1w", next);
     }
     const std::string reason = call.rest_or(default_ban_reason);
     const BanResult result = call.bot.waiting().temp_ban(player, reason, minutes, call.admin_id());
@@ -134,13 +134,13 @@ std::string tempban(Call& call) {
 }
 
 std::string unban(Call& call) {
-    const std::string_view wanted = call.rest();
-    std::vector<Client> players = find_stored(call.bot, wanted);
-    if (players.empty()) throw RequestError("^7No player found matching ^3{}", wanted);
+    const std::string_view query = call.rest();
+    std::vector<Client> players = find_stored(call.bot, query);
+    if (players.empty()) throw RequestError("^7No player found matching ^3{}", query);
     std::erase_if(players,
                   [&](const Client& player) { return !call.bot.storage.is_banned(player.id); });
-    if (players.empty()) throw RequestError("^7Nobody matching ^3{} ^7is banned", wanted);
-    const Client player = only_match(std::move(players), wanted);
+    if (players.empty()) throw RequestError("^7Nobody matching ^3{} ^7is banned", query);
+    const Client player = only_match(std::move(players), query);
     if (player.id == call.admin_id()) throw RequestError("^7You cannot lift your own ban");
     call.check_may_act_on(player);
     call.bot.storage.disable_all_penalties_of_type(player.id, PenaltyType::Ban);
@@ -150,11 +150,11 @@ std::string unban(Call& call) {
 }
 
 std::string lastbans(Call& call) {
-    std::uint32_t count = usual_last_bans;
+    std::uint32_t count = default_listed_bans;
     if (call.has_more()) {
-        const auto wanted = parse_number<std::uint32_t>(call.word());
-        if (!wanted || *wanted == 0) call.refuse_usage();
-        count = std::min(*wanted, most_last_bans);
+        const auto query = parse_number<std::uint32_t>(call.word());
+        if (!query || *query == 0) call.throw_usage();
+        count = std::min(*query, max_listed_bans);
     }
     std::vector<std::string> lines;
     for (const Penalty& ban : call.bot.storage.get_last_bans(count)) {
@@ -171,7 +171,7 @@ std::string baninfo(Call& call) {
     std::vector<std::string> lines;
     for (const Penalty& ban : active_bans(call.bot.storage, player.id)) {
         lines.push_back(fmt::format("^3{}^7: {}", player.display_name(), ban_text(ban)));
-        if (lines.size() == usual_last_bans) break;
+        if (lines.size() == default_listed_bans) break;
     }
     return lines.empty() ? fmt::format("^3{} ^7is not banned", player.display_name())
                          : join(lines, "\n");

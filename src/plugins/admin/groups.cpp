@@ -12,66 +12,66 @@
 namespace qv::commands {
 namespace {
 
-// The level that is stored for the player, without what the fleet grants him for this server.
-std::uint32_t own_level(const Client& player) {
+// The player's stored level, without rights granted by the fleet.
+std::uint32_t stored_level(const Client& player) {
     return level_of_bits(player.group_bits);
 }
 
-void show_level(const BotContext& bot, const Client& player, std::uint64_t group_bits) {
+void set_live_level(const BotContext& bot, const Client& player, std::uint64_t group_bits) {
     bot.clients.update_by_id(player.id, [&](Client& live) { live.group_bits = group_bits; });
 }
 
-// Stores the level and gives it to him at once if he is playing.
-void give_level(Call& call, const Client& player, std::uint32_t level) {
+// Stores the level and applies it at once if the player is connected.
+void set_level(Call& call, const Client& player, std::uint32_t level) {
     if (player.id <= 0) throw RequestError("^3{} ^7has no record yet", player.display_name());
-    if (player.id == call.player.id && level < own_level(player) &&
-        own_level(player) >= level::owner) {
-        // Without anyone at the top, !iamgod would be open to all again.
+    if (player.id == call.player.id && level < stored_level(player) &&
+        stored_level(player) >= level::owner) {
+        // Without an owner, anyone could use !iamgod again.
         throw RequestError("^7Only another Super Admin can lower your level");
     }
     const std::uint64_t bits = bits_of_level(level);
     call.bot.storage.set_client_group_bits(player.id, bits);
-    show_level(call.bot, player, bits);
+    set_live_level(call.bot, player, bits);
     log::info("Level changed", {{"player", player.name}, {"id", player.id}, {"level", level}});
 }
 
-Group group_named(Call& call, std::string_view wanted) {
+Group group_named(Call& call, std::string_view query) {
     const std::vector<Group> groups = call.bot.storage.get_groups();
     const auto group = std::ranges::find_if(groups, [&](const Group& group) {
-        return equal_ignoring_ascii_case(group.keyword, wanted) ||
-               equal_ignoring_ascii_case(group.name, wanted) || std::to_string(group.id) == wanted;
+        return equal_ignoring_ascii_case(group.keyword, query) ||
+               equal_ignoring_ascii_case(group.name, query) || std::to_string(group.id) == query;
     });
     if (group != groups.end()) return *group;
     std::vector<std::string> keywords;
     for (const Group& known : groups) keywords.push_back(known.keyword);
-    throw RequestError("^7No group ^3{}^7. There are: {}", wanted, join(keywords, ", "));
+    throw RequestError("^7No group ^3{}^7. There are: {}", query, join(keywords, ", "));
 }
 
 }  // namespace
 
 std::string register_user(Call& call) {
     if (call.player.level() > 0) return "^7You are registered already";
-    give_level(call, call.player, level::user);
+    set_level(call, call.player, level::user);
     return "^7You are registered now";
 }
 
 std::string makereg(Call& call) {
     const Client player = call.one_known_target();
-    if (own_level(player) >= level::regular) {
+    if (stored_level(player) >= level::regular) {
         return fmt::format("^3{} ^7is a regular already", player.display_name());
     }
-    give_level(call, player, level::regular);
+    set_level(call, player, level::regular);
     return fmt::format("^3{} ^7is a regular now", player.display_name());
 }
 
 std::string unreg(Call& call) {
     const Client player = call.one_known_target();
-    const std::uint32_t level = own_level(player);
+    const std::uint32_t level = stored_level(player);
     if (level < level::regular || level >= level::moderator) {
         return fmt::format("^3{} ^7is not a regular", player.display_name());
     }
-    give_level(call, player, level::user);
-    return fmt::format("^3{} ^7is no regular any more", player.display_name());
+    set_level(call, player, level::user);
+    return fmt::format("^3{} ^7is no longer a regular", player.display_name());
 }
 
 std::string putgroup(Call& call) {
@@ -80,7 +80,7 @@ std::string putgroup(Call& call) {
     if (group.level > call.player.level()) {
         throw RequestError("^7The group ^3{} ^7is above your own level", group.name);
     }
-    give_level(call, player, group.level);
+    set_level(call, player, group.level);
     return fmt::format("^3{} ^7is in the group ^2{} ^7now", player.display_name(), group.name);
 }
 
@@ -88,18 +88,18 @@ std::string ungroup(Call& call) {
     const Client player = call.one_known_target();
     const Group group = group_named(call, call.rest());
     const std::vector<Group> groups = call.bot.storage.get_groups();
-    const Group* current = group_of_level(groups, own_level(player));
+    const Group* current = group_of_level(groups, stored_level(player));
     if (!current || current->id != group.id) {
         return fmt::format("^3{} ^7is not in the group ^2{}", player.display_name(), group.name);
     }
-    give_level(call, player, level::guest);
+    set_level(call, player, level::guest);
     return fmt::format("^3{} ^7is no longer in the group ^2{}", player.display_name(), group.name);
 }
 
 std::string mask(Call& call) {
     const Client player = call.one_target();
     const auto shown = parse_number<std::uint32_t>(call.word());
-    if (!shown) call.refuse_usage();
+    if (!shown) call.throw_usage();
     if (*shown > player.level()) {
         throw RequestError("^7A mask cannot be above the real level, ^2{}", player.level());
     }
@@ -125,7 +125,7 @@ std::string iamgod(Call& call) {
         !call.bot.storage.claim_ownership(call.player.id)) {
         throw RequestError(no_permission);
     }
-    show_level(call.bot, call.player, bits_of_level(level::owner));
+    set_live_level(call.bot, call.player, bits_of_level(level::owner));
     log::warn("Player claimed the highest level",
               {{"player", call.player.name}, {"id", call.player.id}});
     return "^2You are now a Super Admin";

@@ -42,7 +42,7 @@ std::string version_info(Call&) {
     return fmt::format("^7Quorvane ^2{} ^7(build {})", version(), build_hash());
 }
 
-// Without rules the answer is left to the custom commands, which are for everyone.
+// Without configured rules, the custom commands plugin replies, at any level.
 std::string rules(Call& call) {
     if (call.state.rules.empty()) return "";
     if (call.player.level() < level::user) throw RequestError(no_permission);
@@ -70,7 +70,7 @@ std::string spam(Call& call) {
         return equal_ignoring_ascii_case(entry.first, keyword);
     });
     if (message == call.state.spam_messages.end()) {
-        throw RequestError("^7No message under ^3{}^7; !spams lists them", keyword);
+        throw RequestError("^7No message named ^3{}^7; !spams lists them", keyword);
     }
     call.bot.say(message->second);
     return {};

@@ -12,15 +12,15 @@ namespace qv::commands {
 namespace {
 
 constexpr std::size_t max_listed_players = 10;
-constexpr std::size_t most_aliases = 15;
+constexpr std::size_t max_aliases = 15;
 
 std::string last_seen(const Client& player) {
     if (player.cid) return "now";
     return player.last_visit ? minute_text(*player.last_visit) : "never";
 }
 
-// "@12 Bob, last seen ..."; the slot of one who is playing.
-std::string whereabouts(const BotContext& bot, const Client& stored) {
+// "@12 Bob, last seen ...", or his slot if he is connected.
+std::string describe_presence(const BotContext& bot, const Client& stored) {
     const std::optional<Client> live = bot.clients.get_by_id(stored.id);
     return fmt::format(
         "^2@{} ^7{}^7, {}", stored.id, stored.name,
@@ -63,13 +63,13 @@ std::string find(Call& call) {
 }
 
 std::string lookup(Call& call) {
-    const std::string_view wanted = call.rest();
-    std::vector<Client> players = find_stored(call.bot, wanted);
-    if (players.empty()) throw RequestError("^7No player found matching ^3{}", wanted);
+    const std::string_view query = call.rest();
+    std::vector<Client> players = find_stored(call.bot, query);
+    if (players.empty()) throw RequestError("^7No player found matching ^3{}", query);
     if (players.size() > max_listed_players) players.resize(max_listed_players);
     std::vector<std::string> found;
     for (const Client& player : players) {
-        found.push_back(whereabouts(call.bot, player));
+        found.push_back(describe_presence(call.bot, player));
     }
     return join(found, "\n");
 }
@@ -84,7 +84,7 @@ std::string aliases(Call& call) {
     const Client player = call.one_known_player();
     std::vector<std::string> names;
     for (const Alias& alias : call.bot.storage.get_aliases(player.id)) {
-        if (alias.alias != player.name && names.size() < most_aliases) {
+        if (alias.alias != player.name && names.size() < max_aliases) {
             names.push_back(alias.alias + "^7");
         }
     }

@@ -12,45 +12,45 @@
 namespace qv::commands {
 namespace {
 
-constexpr std::size_t most_maps = 60;
+constexpr std::size_t max_maps = 60;
 
 std::vector<std::string> installed_maps(const BotContext& bot) {
     std::vector<std::string> names = read_map_names(bot.write("fdir *.bsp"));
     std::erase_if(names, [](const std::string& name) { return !is_map_name(name); });
     std::ranges::sort(names);
-    if (names.empty()) throw RequestError("^7The game server does not name its maps");
+    if (names.empty()) throw RequestError("^7The game server listed no maps");
     return names;
 }
 
-// The installed map of that name, or the only one whose name holds that part.
+// The installed map with exactly that name, or else the only one whose name contains it.
 std::string one_map(Call& call) {
-    const std::string_view wanted = call.word();
+    const std::string_view query = call.word();
     std::vector<std::string> names = installed_maps(call.bot);
     const auto exact = std::ranges::find_if(
-        names, [&](const std::string& name) { return equal_ignoring_ascii_case(name, wanted); });
+        names, [&](const std::string& name) { return equal_ignoring_ascii_case(name, query); });
     if (exact != names.end()) return *exact;
     std::erase_if(names,
-                  [&](const std::string& name) { return !contains_ignoring_case(name, wanted); });
-    if (names.empty()) throw RequestError("^7No map found matching ^3{}", wanted);
+                  [&](const std::string& name) { return !contains_ignoring_case(name, query); });
+    if (names.empty()) throw RequestError("^7No map found matching ^3{}", query);
     if (names.size() == 1) return names.front();
     names.resize(std::min<std::size_t>(names.size(), 10));
-    throw RequestError("^7Multiple matches for ^3{}^7. Be more specific.\n{}", wanted,
+    throw RequestError("^7Multiple matches for ^3{}^7. Be more specific.\n{}", query,
                        join(names, ", "));
 }
 
 using Control = std::function<void()>;
 
-const Control& offered(const Control& control) {
+const Control& require_control(const Control& control) {
     if (!control) throw RequestError("^7This bot cannot do that");
     return control;
 }
 
-void ask(const Control& control) {
-    offered(control);
+void run_control(const Control& control) {
+    require_control(control);
     try {
         control();
     } catch (const Error& error) {
-        throw RequestError("^1That failed: ^7{}", error.what());
+        throw RequestError("^1Failed: ^7{}", error.what());
     }
 }
 
@@ -59,7 +59,7 @@ void ask(const Control& control) {
 std::string maps(Call& call) {
     std::vector<std::string> names = installed_maps(call.bot);
     const std::size_t count = names.size();
-    names.resize(std::min(count, most_maps));
+    names.resize(std::min(count, max_maps));
     return fmt::format("^7Maps (^2{}^7): {}", count, join(names, " "));
 }
 
@@ -88,28 +88,27 @@ std::string setnextmap(Call& call) {
 }
 
 std::string die(Call& call) {
-    const Control& stop = offered(call.bot.controls.stop);
+    const Control& stop = require_control(call.bot.controls.stop);
     call.answer("^7Shutting down");
     stop();
     return {};
 }
 
 std::string restart(Call& call) {
-    const Control& restart = offered(call.bot.controls.restart);
+    const Control& restart = require_control(call.bot.controls.restart);
     call.answer("^7Restarting");
     restart();
     return {};
 }
 
 std::string reconfig(Call& call) {
-    ask(call.bot.controls.reload_settings);
-    return "^7The settings were read anew";
+    run_control(call.bot.controls.reload_settings);
+    return "^7Settings reloaded";
 }
 
 std::string rebuild(Call& call) {
-    ask(call.bot.rebuild);
-    return fmt::format("^7The list of players was made anew: ^2{} ^7player(s)",
-                       call.bot.clients.count());
+    run_control(call.bot.rebuild);
+    return fmt::format("^7Player list rebuilt: ^2{} ^7player(s)", call.bot.clients.count());
 }
 
 }  // namespace qv::commands

@@ -9,7 +9,7 @@ namespace qv::commands {
 namespace {
 
 constexpr std::size_t max_listed_warnings = 5;
-constexpr std::uint32_t usual_mute = 600;  // seconds
+constexpr std::uint32_t default_mute_seconds = 600;
 
 std::string warning_text(std::string_view reason) {
     return fmt::format("^1WARNING: ^7{}", reason);
@@ -76,11 +76,11 @@ std::string notice(Call& call) {
 
 std::string mute(Call& call) {
     const Client player = call.one_other_target();
-    std::uint32_t seconds = usual_mute;
+    std::uint32_t seconds = default_mute_seconds;
     if (call.has_more()) {
-        const auto wanted = parse_number<std::uint32_t>(call.word());
-        if (!wanted || *wanted == 0) call.refuse_usage();
-        seconds = *wanted;
+        const auto query = parse_number<std::uint32_t>(call.word());
+        if (!query || *query == 0) call.throw_usage();
+        seconds = *query;
     }
     const Delivery delivery = call.bot.mute(player, seconds);
     call.store(PenaltyType::Mute, player, "Muted by an admin", seconds);

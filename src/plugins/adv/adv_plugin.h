@@ -21,14 +21,14 @@ struct AdvSettings {
     static auto table() {
         return std::tuple(
             setting("messages", &AdvSettings::messages, "Messages",
-                    "Said in chat one after another, one at the start of each round")
+                    "Announced in rotation, one at the start of each round")
                 .never_empty(),
             setting("interval_secs", &AdvSettings::interval_secs, "Interval (seconds)",
                     "Only shown in the log; the rounds of the game set the pace"));
     }
 };
 
-// Says the next advertisement at every round start.
+// Announces the next advertisement at every round start.
 class AdvPlugin : public PluginWith<AdvSettings> {
 public:
     AdvPlugin();

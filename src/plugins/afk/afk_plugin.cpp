@@ -9,7 +9,7 @@ AfkPlugin::AfkPlugin()
                  {.name = "afk", .description = "Detects and handles AFK players"}) {
     on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY", "EVT_CLIENT_KILL", "EVT_CLIENT_DAMAGE",
         "EVT_CLIENT_KILL_TEAM", "EVT_CLIENT_DAMAGE_TEAM"},
-       &AfkPlugin::note_activity);
+       &AfkPlugin::record_activity);
     on({"EVT_GAME_ROUND_START"}, &AfkPlugin::remove_idle);
 }
 
@@ -18,7 +18,7 @@ void AfkPlugin::on_startup() {
                                      {"min_players", settings().min_players}});
 }
 
-void AfkPlugin::note_activity(const Event& event, const BotContext& bot) {
+void AfkPlugin::record_activity(const Event& event, const BotContext& bot) {
     if (event.client_id) last_active_[visit_in(bot, *event.client_id)] = event.time;
 }
 
@@ -26,7 +26,7 @@ void AfkPlugin::remove_idle(const Event& event, const BotContext& bot) {
     if (bot.clients.count() < settings().min_players) return;
     for (const Client& player : bot.clients.get_all()) {
         const std::int64_t* last = last_active_.find(visit_of(player));
-        // Who has done nothing at all yet may be new here.
+        // A player without any recorded activity may have just joined.
         if (!last || event.time - *last <= settings().afk_threshold_secs) continue;
         if (settings().move_to_spec) {
             bot.execute_on(player, "forceteam " + *player.cid + " spectator");

@@ -17,24 +17,24 @@ struct AfkSettings {
     static auto table() {
         return std::tuple(
             setting("afk_threshold_secs", &AfkSettings::afk_threshold_secs, "Idle time (seconds)",
-                    "Who neither chats nor hits anybody for longer counts as idle"),
-            setting("min_players", &AfkSettings::min_players, "Players at least",
+                    "A player who neither chats nor hits anyone for this long is idle"),
+            setting("min_players", &AfkSettings::min_players, "Minimum players",
                     "With fewer players on the server, everybody may be idle"),
             setting("move_to_spec", &AfkSettings::move_to_spec, "Move to the spectators",
                     "When off, idle players are kicked instead"),
             setting("afk_message", &AfkSettings::afk_message, "Message",
-                    "Told privately to a player who was moved"));
+                    "Sent privately to a player who was moved"));
     }
 };
 
-// Takes players who have stopped playing out of the game, at the start of each round.
+// Moves idle players to the spectators, or kicks them, at each round start.
 class AfkPlugin : public PluginWith<AfkSettings> {
 public:
     AfkPlugin();
     void on_startup() override;
 
 private:
-    void note_activity(const Event& event, const BotContext& bot);
+    void record_activity(const Event& event, const BotContext& bot);
     void remove_idle(const Event& event, const BotContext& bot);
 
     PerPlayer<std::int64_t> last_active_;  // UNIX seconds

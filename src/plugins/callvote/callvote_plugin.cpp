@@ -16,7 +16,7 @@
 namespace qv {
 namespace {
 
-// "map ut4_casa": the kind of vote, and what is voted on.
+// Splits "map ut4_casa" into the vote's type and argument.
 struct Vote {
     explicit Vote(std::string_view text) {
         if (const auto all = words(text); !all.empty()) type = lower(all.front());

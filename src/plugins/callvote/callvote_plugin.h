@@ -22,7 +22,7 @@ struct CallvoteSettings {
     }
 };
 
-// Keeps a record of the votes that players call and cancels those that are not allowed.
+// Stores the votes that players call and vetoes those that are not allowed.
 class CallvotePlugin : public PluginWith<CallvoteSettings> {
 public:
     CallvotePlugin();

@@ -54,7 +54,7 @@ void CensorPlugin::check_words(const Event& event, const BotContext& bot) {
     }
     const std::int64_t id = database_id(bot, slot);
     tell_and_kick(bot, slot, "^1Kicked for repeated offensive language", "Offensive language");
-    offences_.forget(slot);
+    offences_.erase(slot);
     record_penalty(bot, PenaltyType::Kick, id, "Repeated offensive language", info().name);
 }
 

@@ -20,20 +20,20 @@ struct CensorSettings {
     static auto table() {
         return std::tuple(
             setting("warn_message", &CensorSettings::warn_message, "Warning",
-                    "Told privately to a player who uses a bad word"),
+                    "Sent privately to a player who uses a bad word"),
             setting("max_warnings", &CensorSettings::max_warnings, "Offences until the kick",
                     "The offence with this number gets the player kicked instead of warned"),
             setting("action", &CensorSettings::action, "Penalty for bad names",
                     "What happens to a player who takes a bad name")
                 .choices({"kick", "ban"}),
             setting("bad_words", &CensorSettings::bad_words, "Bad words",
-                    "Regular expressions, in any case, looked for in chat and in new names"),
+                    "Case-insensitive regular expressions, matched against chat and new names"),
             setting("bad_names", &CensorSettings::bad_names, "Bad names",
-                    "Regular expressions, in any case, looked for in new names only"));
+                    "Case-insensitive regular expressions, matched against new names only"));
     }
 };
 
-// Warns and then kicks players for bad words, and removes those who take a bad name.
+// Warns and then kicks players for forbidden words, and kicks or bans for forbidden names.
 class CensorPlugin : public PluginWith<CensorSettings> {
 public:
     CensorPlugin();

@@ -27,7 +27,7 @@ void CensorurtPlugin::on_startup() {
 }
 
 void CensorurtPlugin::check_joined(const Event& event, const BotContext& bot) {
-    if (const auto player = introduced_by(event, bot)) {
+    if (const auto player = identified_player(event, bot)) {
         check(bot, *event.client_id, player->name, "Banned name detected on auth");
     }
 }

@@ -16,16 +16,16 @@ struct CensorurtSettings {
     std::string action = "kick";
 
     static auto table() {
-        return std::tuple(
-            setting("banned_names", &CensorurtSettings::banned_names, "Banned names",
-                    "Regular expressions, in any case, looked for in names without their colours"),
-            setting("action", &CensorurtSettings::action, "Penalty",
-                    "What happens to a player with a banned name")
-                .choices({"kick", "ban"}));
+        return std::tuple(setting("banned_names", &CensorurtSettings::banned_names, "Banned names",
+                                  "Case-insensitive regular expressions, matched against names "
+                                  "without their colours"),
+                          setting("action", &CensorurtSettings::action, "Penalty",
+                                  "What happens to a player with a banned name")
+                              .choices({"kick", "ban"}));
     }
 };
 
-// Removes players with an offensive name, when they join and when they take it.
+// Kicks or bans players with an offensive name, on joining and on renaming.
 class CensorurtPlugin : public PluginWith<CensorurtSettings> {
 public:
     CensorurtPlugin();

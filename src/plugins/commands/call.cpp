@@ -19,7 +19,7 @@ Call::Call(const Command& command, std::string_view arguments, const BotContext&
       channel_(channel) {}
 
 std::string Call::run() {
-    if (player.level() < command_.level && !command_.decides_itself) {
+    if (player.level() < command_.level && !command_.checks_own_permission) {
         throw RequestError(no_permission);
     }
     return command_.run(*this);
@@ -62,13 +62,13 @@ std::string_view Call::peek_word() const {
 
 std::string_view Call::word() {
     const std::string_view next = peek_word();
-    if (next.empty()) refuse_usage();
+    if (next.empty()) throw_usage();
     arguments_ = trim(arguments_.substr(next.size()));
     return next;
 }
 
 std::string_view Call::rest() {
-    if (arguments_.empty()) refuse_usage();
+    if (arguments_.empty()) throw_usage();
     return std::exchange(arguments_, {});
 }
 
@@ -76,13 +76,13 @@ std::string Call::rest_or(std::string_view otherwise) {
     return std::string(has_more() ? rest() : otherwise);
 }
 
-void Call::refuse_usage() const {
+void Call::throw_usage() const {
     throw RequestError("Usage: {}", command_.usage);
 }
 
 Client Call::one_player() {
-    const std::string_view wanted = word();
-    return only_match(find_connected(bot, wanted), wanted);
+    const std::string_view query = word();
+    return only_match(find_connected(bot, query), query);
 }
 
 Client Call::one_target() {
@@ -99,11 +99,11 @@ Client Call::one_other_target() {
 }
 
 Client Call::one_known_player() {
-    const std::string_view wanted = word();
-    std::vector<Client> matches = find_connected(bot, wanted);
-    if (!matches.empty()) return only_match(std::move(matches), wanted);
-    Client stored = only_match(find_stored(bot, wanted), wanted);
-    // He may be playing under another name, perhaps with rights that are not stored.
+    const std::string_view query = word();
+    std::vector<Client> matches = find_connected(bot, query);
+    if (!matches.empty()) return only_match(std::move(matches), query);
+    Client stored = only_match(find_stored(bot, query), query);
+    // He may be connected under another name, with rights that are not stored.
     return bot.clients.get_by_id(stored.id).value_or(std::move(stored));
 }
 

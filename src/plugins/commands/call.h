@@ -12,52 +12,52 @@
 
 namespace qv {
 
-// Where answers go.
+// Where the reply to a command is shown.
 enum class Channel { Private, Public, BigText };
 
-// A command that a player typed, while it runs. Arguments are taken one after another; a missing
-// one is refused with the command's usage line.
+// One invocation of a chat command. Arguments are consumed in order; a missing one throws
+// RequestError with the command's usage line.
 class Call {
 public:
-    // `typed_by` gives the command and gets the answers; it runs with the rights of `player`.
+    // `typed_by` issued the command and gets the replies; it runs with the rights of `player`.
     Call(const Command& command, std::string_view arguments, const BotContext& bot,
          CommandState& state, const Client& typed_by, const Client& player, Channel channel);
 
     const BotContext& bot;
     CommandState& state;
-    const Client& player;  // another than the one who typed it only under !runas
+    const Client& player;  // differs from the issuer only under !runas
 
-    // Checks the rights and carries the command out. Throws RequestError.
+    // Checks the level and runs the command. Throws RequestError.
     std::string run();
     // The same for another command line, with or without "!", as if that player had typed it.
     std::string run_as(const Client& other, std::string_view line) const;
-    // Sends an answer right now; a command that returns needs none.
+    // Sends a reply. A command normally returns its reply instead.
     void answer(std::string_view text) const;
     // The same, but only to the caller whatever the command's prefix: for refusals and errors.
     void answer_privately(std::string_view text) const;
 
     bool has_more() const { return !arguments_.empty(); }
-    std::string_view peek_word() const;  // empty without one
+    std::string_view peek_word() const;  // empty when there is none
     std::string_view word();
     std::string_view rest();
     std::string rest_or(std::string_view otherwise);
-    [[noreturn]] void refuse_usage() const;
+    [[noreturn]] void throw_usage() const;
 
-    // The next word names a player: a slot, "@" and a database id, or part of a name. Throws
-    // RequestError unless it is exactly one player on the server.
+    // Consumes a player argument: a slot, "@" and a database id, or part of a name. Throws
+    // RequestError unless it matches exactly one connected player.
     Client one_player();
-    // As one_player(), for what is done to him: the caller's level must reach his.
+    // As one_player(), and the player's level must not exceed the caller's.
     Client one_target();
-    // As one_target(), for what would take the bot out of his own hands.
+    // As one_target(), and the player must not be the caller.
     Client one_other_target();
-    // As one_player() and one_target(), but someone who is not on the server will do.
+    // As one_player() and one_target(), but stored players who are offline match too.
     Client one_known_player();
     Client one_known_target();
     void check_may_act_on(const Client& target) const;
 
-    // The database id of the player who typed the command, once he has one.
+    // The issuer's database id, if he has one.
     std::optional<std::int64_t> admin_id() const;
-    // Stores a penalty given by him. Someone without a stored record gets none.
+    // Stores a penalty from the issuer. Does nothing for a target without a database id.
     void store(PenaltyType type, const Client& target, std::string_view reason,
                std::optional<std::uint32_t> seconds = {}) const;
 

@@ -25,10 +25,10 @@ std::optional<Channel> channel_of(std::string_view chat) {
     }
 }
 
-// A failure of the game server or the store, which the player cannot do anything about.
-std::string failed(const Command& command, const std::exception& error) {
+// Logs a game server or store error and returns the reply for the player.
+std::string report_failure(const Command& command, const std::exception& error) {
     log::warn("Command failed", {{"command", command.name()}, {"error", error.what()}});
-    return "^1That failed^7; the log of the bot says why";
+    return "^1The command failed^7; see the bot log";
 }
 
 }  // namespace
@@ -53,7 +53,7 @@ void run_chat_command(const Event& event, const BotContext& bot, std::string_vie
     } catch (const RequestError& refusal) {
         call.answer_privately(refusal.what());
     } catch (const std::exception& error) {
-        call.answer_privately(failed(*command, error));
+        call.answer_privately(report_failure(*command, error));
     }
 }
 

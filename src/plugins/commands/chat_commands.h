@@ -7,9 +7,8 @@
 
 namespace qv {
 
-// Carries out what a player typed in chat, when it is a command of that plugin: "!kick bob" answers
-// him alone, "@kick bob" answers in public chat and "&kick bob" in big letters. Everything else is
-// ignored.
+// Runs the chat line if it is a command of that plugin. "!kick bob" replies privately, "@kick bob"
+// in public chat and "&kick bob" as big text. Refusals are always private.
 void run_chat_command(const Event& event, const BotContext& bot, std::string_view plugin,
                       CommandState& state);
 

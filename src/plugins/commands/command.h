@@ -11,7 +11,7 @@ namespace qv {
 
 class Call;
 
-// Thrown by a command that cannot be carried out; the message is the answer to the player.
+// Thrown to refuse a command; the message is the reply to the player.
 class RequestError : public Error {
 public:
     using Error::Error;
@@ -19,26 +19,26 @@ public:
 
 inline constexpr const char* no_permission = "^7You do not have permission to use this command";
 
-// One command that players can type in the game's chat.
+// One chat command.
 struct Command {
     std::string_view usage;  // "!kick <player> [reason]"
-    std::uint32_t level;     // the lowest that may use it
+    std::uint32_t level;     // the minimum level
     std::string_view help;
     std::string_view plugin;
-    // Does it and returns the answer, one line or several; an empty answer is not sent. Null for
-    // commands that their plugin finds in the chat by itself.
+    // Runs the command and returns the reply, which may have several lines or be empty. Null for
+    // commands that their plugin parses itself.
     std::string (*run)(Call& call) = nullptr;
-    // Anyone may try: the function decides, not the level.
-    bool decides_itself = false;
+    // The function checks permissions itself; `level` is only displayed.
+    bool checks_own_permission = false;
 
-    // The word that is typed: "kick".
+    // The command word: "kick".
     constexpr std::string_view name() const {
         const std::string_view word = usage.substr(1);
         return word.substr(0, word.find(' '));
     }
 };
 
-// Every command, in the order in which lists show them.
+// All commands, in display order.
 std::span<const Command> all_commands();
 
 // The command of that name, in lower case; null when there is none.

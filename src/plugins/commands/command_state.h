@@ -8,7 +8,7 @@
 
 namespace qv {
 
-// What the commands know beyond the game and the store. The two command plugins share one.
+// State shared by the plugins that implement chat commands.
 struct CommandState {
     struct Vote {
         std::string command;  // as the player called it: "map ut4_casa"

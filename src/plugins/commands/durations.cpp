@@ -15,16 +15,16 @@ std::optional<std::uint32_t> read_minutes(std::string_view text) {
         char letter;
         std::uint64_t minutes;
     };
-    std::uint64_t minutes_each = 1;
+    std::uint64_t minutes_per_unit = 1;
     for (const Unit unit : {Unit{'m', 1}, {'h', 60}, {'d', 24 * 60}, {'w', 7 * 24 * 60}}) {
         if (!text.ends_with(unit.letter)) continue;
-        minutes_each = unit.minutes;
+        minutes_per_unit = unit.minutes;
         text.remove_suffix(1);
         break;
     }
     const auto number = parse_number<std::uint32_t>(text);
     if (!number || *number == 0) return std::nullopt;
-    const std::uint64_t minutes = *number * minutes_each;
+    const std::uint64_t minutes = *number * minutes_per_unit;
     if (minutes > std::numeric_limits<std::uint32_t>::max()) return std::nullopt;
     return static_cast<std::uint32_t>(minutes);
 }

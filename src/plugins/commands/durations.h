@@ -10,8 +10,8 @@
 
 namespace qv {
 
-// Minutes, written as "90", "30m", "2h", "1d" or "1w"; nothing when the text is none, zero or too
-// long to count.
+// Parses "90", "30m", "2h", "1d" or "1w" as minutes; nothing when the text is invalid, zero or too
+// large.
 std::optional<std::uint32_t> read_minutes(std::string_view text);
 
 // The two largest units: "2d 3h", "5m 10s", "1h".

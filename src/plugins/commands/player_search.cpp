@@ -13,21 +13,21 @@
 namespace qv {
 namespace {
 
-constexpr std::size_t most_shown = 10;
+constexpr std::size_t max_shown = 10;
 
-std::optional<std::int64_t> database_id(std::string_view wanted) {
-    if (!wanted.starts_with('@')) return std::nullopt;
-    const auto id = parse_number<std::int64_t>(wanted.substr(1));
+std::optional<std::int64_t> database_id(std::string_view query) {
+    if (!query.starts_with('@')) return std::nullopt;
+    const auto id = parse_number<std::int64_t>(query.substr(1));
     return id && *id > 0 ? id : std::nullopt;
 }
 
-// Keeps only the players who bear exactly that name, when there are any.
+// Keeps only the exact name matches, if there are any.
 std::vector<Client> prefer_exact(std::vector<Client> players, std::string_view name) {
-    const auto bears_it = [&](const Client& player) {
+    const auto is_exact = [&](const Client& player) {
         return lower(strip_colors(player.display_name())) == lower(name);
     };
-    if (std::ranges::any_of(players, bears_it)) {
-        std::erase_if(players, [&](const Client& player) { return !bears_it(player); });
+    if (std::ranges::any_of(players, is_exact)) {
+        std::erase_if(players, [&](const Client& player) { return !is_exact(player); });
     }
     return players;
 }
@@ -39,11 +39,11 @@ std::vector<Client> only(std::optional<Client> player) {
 
 }  // namespace
 
-std::vector<Client> find_connected(const BotContext& bot, std::string_view wanted) {
-    if (const auto id = database_id(wanted)) return only(bot.clients.get_by_id(*id));
-    if (slot_number(wanted)) return only(bot.clients.get_by_cid(wanted));
-    const std::string part = strip_colors(wanted);
-    if (part.empty()) return {};  // colours alone mean nobody
+std::vector<Client> find_connected(const BotContext& bot, std::string_view query) {
+    if (const auto id = database_id(query)) return only(bot.clients.get_by_id(*id));
+    if (slot_number(query)) return only(bot.clients.get_by_cid(query));
+    const std::string part = strip_colors(query);
+    if (part.empty()) return {};  // only colour codes
     std::vector<Client> players = bot.clients.get_all();
     std::erase_if(players, [&](const Client& player) {
         return !contains_ignoring_case(strip_colors(player.display_name()), part);
@@ -51,9 +51,9 @@ std::vector<Client> find_connected(const BotContext& bot, std::string_view wante
     return prefer_exact(std::move(players), part);
 }
 
-std::vector<Client> find_stored(const BotContext& bot, std::string_view wanted) {
-    if (const auto id = database_id(wanted)) return only(bot.storage.get_client(*id));
-    const std::string part = strip_colors(wanted);
+std::vector<Client> find_stored(const BotContext& bot, std::string_view query) {
+    if (const auto id = database_id(query)) return only(bot.storage.get_client(*id));
+    const std::string part = strip_colors(query);
     if (part.empty()) return {};
     std::vector<Client> players = bot.storage.find_clients(part);
     for (Client& player : bot.storage.find_clients_by_alias(part)) {
@@ -64,11 +64,11 @@ std::vector<Client> find_stored(const BotContext& bot, std::string_view wanted) 
     return prefer_exact(std::move(players), part);
 }
 
-Client only_match(std::vector<Client> found, std::string_view wanted) {
-    if (found.empty()) throw RequestError("^7No player found matching ^3{}", wanted);
+Client only_match(std::vector<Client> found, std::string_view query) {
+    if (found.empty()) throw RequestError("^7No player found matching ^3{}", query);
     if (found.size() > 1) {
-        if (found.size() > most_shown) found.resize(most_shown);
-        throw RequestError("^7Multiple matches for ^3{}^7. Be more specific.\n{}", wanted,
+        if (found.size() > max_shown) found.resize(max_shown);
+        throw RequestError("^7Multiple matches for ^3{}^7. Be more specific.\n{}", query,
                            names_with_numbers(found));
     }
     return std::move(found.front());

@@ -25,7 +25,7 @@ struct CountryFilterSettings {
     }
 };
 
-// Holds a list of countries. Where a player comes from is not known, so nobody is refused.
+// Only loads its settings: the bot has no country data, so nobody is refused.
 class CountryFilterPlugin : public PluginWith<CountryFilterSettings> {
 public:
     CountryFilterPlugin();

@@ -13,14 +13,14 @@ CustomcommandsPlugin::CustomcommandsPlugin(std::shared_ptr<const CommandState> s
                                      .description = "User-defined text commands",
                                      .after_plugins = {"admin"}}),
       state_(std::move(state)) {
-    on({"EVT_CLIENT_SAY"}, &CustomcommandsPlugin::answer);
+    on({"EVT_CLIENT_SAY"}, &CustomcommandsPlugin::on_chat);
 }
 
 void CustomcommandsPlugin::on_startup() {
     log::info("CustomCommands plugin started", {{"commands", settings().commands.size()}});
 }
 
-void CustomcommandsPlugin::answer(const Event& event, const BotContext& bot) {
+void CustomcommandsPlugin::on_chat(const Event& event, const BotContext& bot) {
     if (!event.text() || !event.client_id) return;
     const std::string_view chat = trim(*event.text());
     if (!chat.starts_with('!')) return;

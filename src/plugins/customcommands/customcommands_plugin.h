@@ -17,20 +17,20 @@ struct CustomcommandsSettings {
 
     static auto table() {
         return std::tuple(setting("commands", &CustomcommandsSettings::commands, "Commands",
-                                  "Each word, in small letters, with the answer to it: who types "
-                                  "!rules gets the answer of \"rules\""));
+                                  "Each command word, in lower case, with its reply: "
+                                  "!rules gets the reply of \"rules\""));
     }
 };
 
-// Answers the administrator's own chat commands with his texts. "!rules" is left to the admin
-// plugin when that has been given rules.
+// Replies to user-defined chat commands with fixed texts. "!rules" is left to the admin plugin when
+// that has rules configured.
 class CustomcommandsPlugin : public PluginWith<CustomcommandsSettings> {
 public:
     explicit CustomcommandsPlugin(std::shared_ptr<const CommandState> state);
     void on_startup() override;
 
 private:
-    void answer(const Event& event, const BotContext& bot);
+    void on_chat(const Event& event, const BotContext& bot);
 
     const std::shared_ptr<const CommandState> state_;
 };

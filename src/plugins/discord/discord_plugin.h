@@ -38,11 +38,11 @@ struct DiscordSettings {
                     "Gets kicks, bans and warnings"),
             setting("events_webhook_url", &S::events_webhook_url, "Webhook for events",
                     "Gets what happens in the game"),
-            setting("bot_name", &S::bot_name, "Name", "Under which the notices appear"),
+            setting("bot_name", &S::bot_name, "Name", "The user name shown with each message"),
             setting("relay_chat", &S::relay_chat, "Chat", "Public and team chat"),
             setting("relay_kills", &S::relay_kills, "Kills", "Who killed whom, and with what"),
             setting("relay_connections", &S::relay_connections, "Connections",
-                    "Who comes and who leaves"),
+                    "Connects and disconnects"),
             setting("relay_admin_actions", &S::relay_admin_actions, "Penalties",
                     "Kicks, bans and warnings"),
             setting("relay_map_changes", &S::relay_map_changes, "Maps and rounds",
@@ -52,8 +52,7 @@ struct DiscordSettings {
     }
 };
 
-// Tells a chat service what happens on the server, through webhooks. Their addresses are secrets:
-// who knows one can write there.
+// Relays game events to Discord webhooks. The URLs are secrets: anyone who knows one can post.
 class DiscordPlugin : public PluginWith<DiscordSettings> {
 public:
     DiscordPlugin();
@@ -62,24 +61,24 @@ public:
 private:
     void settings_loaded() override;
 
-    void said(std::string_view prefix, const Event& event, const BotContext& bot);
-    void connected(const Event& event, const BotContext& bot);
-    void disconnected(const Event& event, const BotContext& bot);
-    void killed(const Event& event, const BotContext& bot);
-    void map_changed(const Event& event, const BotContext& bot);
-    void round_started(const Event& event, const BotContext& bot);
-    void punished(std::string_view sign, std::string_view what, const Event& event,
-                  const BotContext& bot);
+    void on_chat(std::string_view prefix, const Event& event, const BotContext& bot);
+    void on_connect(const Event& event, const BotContext& bot);
+    void on_disconnect(const Event& event, const BotContext& bot);
+    void on_kill(const Event& event, const BotContext& bot);
+    void on_map_change(const Event& event, const BotContext& bot);
+    void on_round_start(const Event& event, const BotContext& bot);
+    void on_penalty(std::string_view emoji, std::string_view action, const Event& event,
+                    const BotContext& bot);
 
     // The category is "chat", "admin" or "events".
     void send_webhook(std::string_view category, std::string_view text);
     std::uint64_t milliseconds_since_attempt(const std::string& url) const;
-    void post(const std::string& url, const std::string& notice, std::string_view category,
+    void post(const std::string& url, const std::string& body, std::string_view category,
               const std::stop_token& stop);
 
     PerPlayer<bool> is_connected_;
     const net::HttpClient http_;
-    // When the last attempt ended, by address. Only the background thread uses it.
+    // The end of the last attempt, by URL. Used by the background thread only.
     std::map<std::string, std::chrono::steady_clock::time_point> last_attempts_;
     Background background_{info().name};
 };

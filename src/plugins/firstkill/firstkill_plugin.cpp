@@ -12,16 +12,17 @@ namespace qv {
 FirstkillPlugin::FirstkillPlugin()
     : PluginWith("First kill",
                  {.name = "firstkill", .description = "Announces the first kill of each round"}) {
-    on({"EVT_CLIENT_KILL"}, &FirstkillPlugin::killed);
-    on({"EVT_GAME_ROUND_START"}, [this](const Event&, const BotContext&) { is_claimed_ = false; });
+    on({"EVT_CLIENT_KILL"}, &FirstkillPlugin::on_kill);
+    on({"EVT_GAME_ROUND_START"},
+       [this](const Event&, const BotContext&) { first_kill_seen_ = false; });
 }
 
 void FirstkillPlugin::on_startup() {
     log::info("Firstkill plugin started");
 }
 
-void FirstkillPlugin::killed(const Event& event, const BotContext& bot) {
-    if (std::exchange(is_claimed_, true)) return;
+void FirstkillPlugin::on_kill(const Event& event, const BotContext& bot) {
+    if (std::exchange(first_kill_seen_, true)) return;
     if (!event.client_id || !event.target_id || event.client_id == event.target_id) return;
     const auto name = [&](std::int64_t slot) {
         const auto player = player_in(bot, slot);

@@ -4,16 +4,16 @@
 
 namespace qv {
 
-// Says who makes the first kill of each round. A suicide is a first kill too, a silent one.
+// Announces the first kill of each round. A suicide counts as one, but is not announced.
 class FirstkillPlugin : public PluginWith<NoSettings> {
 public:
     FirstkillPlugin();
     void on_startup() override;
 
 private:
-    void killed(const Event& event, const BotContext& bot);
+    void on_kill(const Event& event, const BotContext& bot);
 
-    bool is_claimed_ = false;
+    bool first_kill_seen_ = false;
 };
 
 }  // namespace qv

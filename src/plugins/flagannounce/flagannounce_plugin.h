@@ -4,7 +4,7 @@
 
 namespace qv {
 
-// Shows in big letters who takes, loses, returns and captures a flag.
+// Announces flag pickups, drops, returns and captures as big text.
 class FlagannouncePlugin : public PluginWith<NoSettings> {
 public:
     FlagannouncePlugin();

@@ -20,7 +20,7 @@ std::string_view argument_of(std::string_view command, std::string_view text) {
     return trim(text);
 }
 
-std::string nobody_found(std::string_view name) {
+std::string not_found_text(std::string_view name) {
     return fmt::format("^7No player found matching ^1{}", name);
 }
 
@@ -33,17 +33,17 @@ FollowPlugin::FollowPlugin()
                       "Admin command to follow a player and get notifications about their activity",
                   .requires_plugins = {"admin"},
                   .after_plugins = {"admin"}}) {
-    on({"EVT_CLIENT_SAY"}, &FollowPlugin::said);
-    on({"EVT_CLIENT_KILL", "EVT_CLIENT_KILL_TEAM"}, &FollowPlugin::killed);
-    on({"EVT_CLIENT_TEAM_CHANGE"}, &FollowPlugin::changed_team);
-    on({"EVT_CLIENT_DISCONNECT"}, &FollowPlugin::left);
+    on({"EVT_CLIENT_SAY"}, &FollowPlugin::on_chat);
+    on({"EVT_CLIENT_KILL", "EVT_CLIENT_KILL_TEAM"}, &FollowPlugin::on_kill);
+    on({"EVT_CLIENT_TEAM_CHANGE"}, &FollowPlugin::on_team_change);
+    on({"EVT_CLIENT_DISCONNECT"}, &FollowPlugin::on_disconnect);
 }
 
 void FollowPlugin::on_startup() {
     log::info("Follow plugin started");
 }
 
-void FollowPlugin::said(const Event& event, const BotContext& bot) {
+void FollowPlugin::on_chat(const Event& event, const BotContext& bot) {
     if (!event.client_id || !event.text()) return;
     const std::int64_t speaker = *event.client_id;
     const std::string_view text = *event.text();
@@ -64,7 +64,7 @@ void FollowPlugin::said(const Event& event, const BotContext& bot) {
 std::string FollowPlugin::follow(const BotContext& bot, std::int64_t follower,
                                  std::string_view name) {
     const std::vector<Client> found = bot.clients.find_by_name(name);
-    if (found.empty()) return nobody_found(name);
+    if (found.empty()) return not_found_text(name);
     const Client& player = found.front();
     std::vector<std::int64_t>& followers = followers_[slot_number(*player.cid).value()];
     if (std::ranges::find(followers, follower) == followers.end()) followers.push_back(follower);
@@ -76,7 +76,7 @@ std::string FollowPlugin::follow(const BotContext& bot, std::int64_t follower,
 std::string FollowPlugin::unfollow(const BotContext& bot, std::int64_t follower,
                                    std::string_view name) {
     const std::vector<Client> found = bot.clients.find_by_name(name);
-    if (found.empty()) return nobody_found(name);
+    if (found.empty()) return not_found_text(name);
     const auto followers = followers_.find(slot_number(*found.front().cid).value());
     if (followers == followers_.end() || std::erase(followers->second, follower) == 0) {
         return "^7You are not following that player.";
@@ -84,7 +84,7 @@ std::string FollowPlugin::unfollow(const BotContext& bot, std::int64_t follower,
     return "^7Stopped following ^2" + found.front().name;
 }
 
-void FollowPlugin::killed(const Event& event, const BotContext& bot) {
+void FollowPlugin::on_kill(const Event& event, const BotContext& bot) {
     if (!event.client_id || !event.target_id) return;
     const std::string killer = player_name(bot, *event.client_id);
     const std::string victim = player_name(bot, *event.target_id);
@@ -93,17 +93,17 @@ void FollowPlugin::killed(const Event& event, const BotContext& bot) {
                      fmt::format("^2{} ^7was killed by ^2{}", victim, killer));
 }
 
-void FollowPlugin::changed_team(const Event& event, const BotContext& bot) {
+void FollowPlugin::on_team_change(const Event& event, const BotContext& bot) {
     if (!event.client_id) return;
     notify_followers(bot, *event.client_id,
                      fmt::format("^2{} ^7changed team to ^3{}", player_name(bot, *event.client_id),
                                  event.text() ? *event.text() : "unknown"));
 }
 
-void FollowPlugin::left(const Event& event, const BotContext& bot) {
+void FollowPlugin::on_disconnect(const Event& event, const BotContext& bot) {
     if (!event.client_id) return;
     notify_followers(bot, *event.client_id,
-                     fmt::format("^2{} ^7disconnected", name_of_leaver(bot, *event.client_id)));
+                     fmt::format("^2{} ^7disconnected", disconnected_name(bot, *event.client_id)));
 }
 
 void FollowPlugin::notify_followers(const BotContext& bot, std::int64_t slot,
@@ -111,7 +111,7 @@ void FollowPlugin::notify_followers(const BotContext& bot, std::int64_t slot,
     const auto followers = followers_.find(slot);
     if (followers == followers_.end()) return;
     for (const std::int64_t follower : followers->second) {
-        if (!player_in(bot, follower)) continue;  // he has left: each message would cost time
+        if (!player_in(bot, follower)) continue;  // he has left
         bot.message(slot_text(follower), fmt::format("^7[follow] {}", text));
     }
 }

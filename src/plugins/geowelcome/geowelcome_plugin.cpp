@@ -19,8 +19,8 @@ bool is_local(std::string_view ip) {
     return std::ranges::any_of(local, [&](std::string_view net) { return ip.starts_with(net); });
 }
 
-// The default address is a placeholder: a new bot tells nobody about its players.
-bool is_chosen(std::string_view service) {
+// The default URL is a placeholder, so that player addresses are not sent anywhere unasked.
+bool is_configured(std::string_view service) {
     return service.find(".invalid/") == std::string_view::npos;
 }
 
@@ -47,15 +47,15 @@ void GeowelcomePlugin::on_startup() {
 void GeowelcomePlugin::look_up(const Event& event, const BotContext& bot) {
     const auto player = player_in(bot, event.client_id);
     if (!player || !player->ip || is_local(*player->ip)) return;
-    if (!is_chosen(settings().geoip_api_url)) return;
+    if (!is_configured(settings().geoip_api_url)) return;
     if (std::exchange(is_looked_up_[visit_of(*player)], true)) return;
     if (player->banned) return;
-    background_.run([this, bot, player = *player, chosen = settings()](const auto& stop) {
-        const auto country = lookup_country(chosen.geoip_api_url, *player.ip, stop);
+    background_.run([this, bot, player = *player, config = settings()](const auto& stop) {
+        const auto country = lookup_country(config.geoip_api_url, *player.ip, stop);
         const auto present = bot.clients.get_by_cid(*player.cid);
         if (!country || !present || present->serial != player.serial) return;
-        const std::string text = announcement(chosen, player, country->name, country->code);
-        if (chosen.announce_public) {
+        const std::string text = announcement(config, player, country->name, country->code);
+        if (config.announce_public) {
             bot.say(text);
         } else {
             bot.message(player, text);
@@ -68,11 +68,11 @@ void GeowelcomePlugin::look_up(const Event& event, const BotContext& bot) {
 std::optional<GeowelcomePlugin::Country> GeowelcomePlugin::lookup_country(
     const std::string& url, const std::string& ip, const std::stop_token& stop) const {
     try {
-        const Json answer = Json::parse(http_.get(replace_all(url, "$ip", ip), stop).body);
-        if (!answer.is_object() || text_at(answer, "status").value_or("") != "success")
+        const Json response = Json::parse(http_.get(replace_all(url, "$ip", ip), stop).body);
+        if (!response.is_object() || text_at(response, "status").value_or("") != "success")
             return std::nullopt;
-        return Country{text_at(answer, "country").value_or("Unknown"),
-                       text_at(answer, "countryCode").value_or("??")};
+        return Country{text_at(response, "country").value_or("Unknown"),
+                       text_at(response, "countryCode").value_or("??")};
     } catch (const std::exception& error) {
         if (!stop.stop_requested()) {
             log::warn("GeoIP lookup failed", {{"error", error.what()}, {"ip", ip}});

@@ -21,7 +21,7 @@ struct GeowelcomeSettings {
         return std::tuple(
             setting("welcome_message", &GeowelcomeSettings::welcome_message, "Message",
                     "With $name, $country and $country_code"),
-            setting("announce_public", &GeowelcomeSettings::announce_public, "Tell everyone",
+            setting("announce_public", &GeowelcomeSettings::announce_public, "Announce publicly",
                     "When off, only the player himself sees the message"),
             setting("geoip_api_url", &GeowelcomeSettings::geoip_api_url, "Geo service",
                     "Web address that tells the country of the address $ip as JSON; until you "
@@ -29,7 +29,7 @@ struct GeowelcomeSettings {
     }
 };
 
-// Says from which country a player comes, as soon as a web service has told it.
+// Announces a joining player's country, looked up through a web service.
 class GeowelcomePlugin : public PluginWith<GeowelcomeSettings> {
 public:
     GeowelcomePlugin();

@@ -20,8 +20,8 @@ bool is_headshot(const Kill& kill) {
 }
 
 // "75%"
-std::string percent(double share) {
-    return fmt::format("{:.0f}%", share * 100);
+std::string percent(double ratio) {
+    return fmt::format("{:.0f}%", ratio * 100);
 }
 
 }  // namespace
@@ -35,7 +35,7 @@ HeadshotCounterPlugin::HeadshotCounterPlugin()
            .games = {"iourt43"},
            .after_plugins = {"admin"}}) {
     on({"EVT_CLIENT_KILL"}, &HeadshotCounterPlugin::count);
-    on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY"}, &HeadshotCounterPlugin::answer);
+    on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY"}, &HeadshotCounterPlugin::on_chat);
     on({"EVT_GAME_MAP_CHANGE", "EVT_GAME_EXIT"},
        [this](const Event&, const BotContext&) { records_.clear(); });
 }
@@ -60,53 +60,54 @@ void HeadshotCounterPlugin::count(const Event& event, const BotContext& bot) {
         if (interval > 0 && record.streak % interval == 0 && player) {
             bot.say(fmt::format("^2{} ^7is on a ^1{} ^7headshot streak! ({}/{} = {} HS)",
                                 player->name, record.streak, record.headshots, record.kills,
-                                percent(record.share())));
+                                percent(record.ratio())));
         }
     } else {
         record.streak = 0;
     }
-    if (record.kills >= settings().min_kills) judge(bot, killer, record);
+    if (record.kills >= settings().min_kills) check_ratio(bot, killer, record);
 }
 
-void HeadshotCounterPlugin::judge(const BotContext& bot, std::int64_t killer, Record& record) {
-    const std::string share = percent(record.share());
+void HeadshotCounterPlugin::check_ratio(const BotContext& bot, std::int64_t killer,
+                                        Record& record) {
+    const std::string ratio = percent(record.ratio());
     const auto player = player_in(bot, killer);
-    if (record.share() >= settings().ban_ratio) {
+    if (record.ratio() >= settings().ban_ratio) {
         if (!player) return;
         log::warn("HeadshotCounter auto-tempbanning for suspected aimbot",
                   {{"player", player->name},
-                   {"ratio", share},
+                   {"ratio", ratio},
                    {"kills", record.kills},
                    {"headshots", record.headshots}});
         bot.say(
             fmt::format("^1ALERT: ^2{} ^7has been auto-banned — {} headshot ratio ({}/{} "
                         "kills)",
-                        player->name, share, record.headshots, record.kills));
-        bot.temp_ban(*player->cid, fmt::format("Suspected aimbot ({} headshot ratio)", share),
+                        player->name, ratio, record.headshots, record.kills));
+        bot.temp_ban(*player->cid, fmt::format("Suspected aimbot ({} headshot ratio)", ratio),
                      settings().ban_duration, {}, info().name);
-        records_.forget(killer);
-    } else if (record.share() >= settings().warn_ratio && !record.warned) {
+        records_.erase(killer);
+    } else if (record.ratio() >= settings().warn_ratio && !record.warned) {
         record.warned = true;
         if (!player) return;
         log::warn("HeadshotCounter warning player for high headshot ratio",
-                  {{"player", player->name}, {"ratio", share}});
+                  {{"player", player->name}, {"ratio", ratio}});
         bot.message(*player->cid,
-                    fmt::format("^3WARNING: ^7Your headshot ratio ({}) is being monitored", share));
+                    fmt::format("^3WARNING: ^7Your headshot ratio ({}) is being monitored", ratio));
     }
 }
 
-void HeadshotCounterPlugin::answer(const Event& event, const BotContext& bot) {
+void HeadshotCounterPlugin::on_chat(const Event& event, const BotContext& bot) {
     const std::string* text = event.text();
     const auto caller = player_in(bot, event.client_id);
     if (!text || !caller || (!text->starts_with("!hs") && !text->starts_with("!headshots"))) return;
 
     const std::size_t blank = std::min(text->find(' '), text->size());
-    const std::string_view wanted = trim(std::string_view(*text).substr(blank));
+    const std::string_view query = trim(std::string_view(*text).substr(blank));
     std::vector<Client> subjects = {*caller};
-    if (!wanted.empty()) subjects = bot.clients.find_by_name(wanted);
+    if (!query.empty()) subjects = bot.clients.find_by_name(query);
     if (subjects.size() != 1) {
         return bot.message(*caller->cid,
-                           fmt::format("No single player found matching '{}'", wanted));
+                           fmt::format("No single player found matching '{}'", query));
     }
     const Client& subject = subjects.front();
     const Record* record = records_.find(visit_of(subject));
@@ -114,7 +115,7 @@ void HeadshotCounterPlugin::answer(const Event& event, const BotContext& bot) {
     bot.message(*caller->cid,
                 fmt::format("^7{}: ^2{} ^7kills, ^1{} ^7headshots ({}), best streak: ^3{}",
                             subject.name, record->kills, record->headshots,
-                            percent(record->share()), record->best_streak));
+                            percent(record->ratio()), record->best_streak));
 }
 
 }  // namespace qv

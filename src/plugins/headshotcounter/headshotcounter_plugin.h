@@ -17,22 +17,22 @@ struct HeadshotCounterSettings {
     static auto table() {
         using S = HeadshotCounterSettings;
         return std::tuple(
-            setting("warn_ratio", &S::warn_ratio, "Share for a warning",
+            setting("warn_ratio", &S::warn_ratio, "Warning ratio",
                     "Headshots among a player's kills from which he is warned, once: 0.7 is 70 %")
                 .steps(0.01),
-            setting("ban_ratio", &S::ban_ratio, "Share for a ban",
+            setting("ban_ratio", &S::ban_ratio, "Ban ratio",
                     "Headshots among a player's kills from which he is banned for a while")
                 .steps(0.01),
-            setting("min_kills", &S::min_kills, "Kills at least",
-                    "Who has fewer is not judged yet"),
+            setting("min_kills", &S::min_kills, "Minimum kills",
+                    "Players with fewer kills are not checked"),
             setting("ban_duration", &S::ban_duration, "Length of the ban (minutes)",
-                    "After that he may come back"),
+                    "How long an automatic ban lasts"),
             setting("announce_interval", &S::announce_interval, "Announced streaks",
                     "Every so many headshots in a row are announced; 0 announces none"));
     }
 };
 
-// Counts headshots, celebrates streaks and keeps out who hits too many heads to be human.
+// Counts headshots, announces streaks, and temporarily bans players with an implausible ratio.
 class HeadshotCounterPlugin : public PluginWith<HeadshotCounterSettings> {
 public:
     HeadshotCounterPlugin();
@@ -46,12 +46,12 @@ private:
         std::uint32_t best_streak = 0;
         bool warned = false;
 
-        double share() const { return kills == 0 ? 0 : static_cast<double>(headshots) / kills; }
+        double ratio() const { return kills == 0 ? 0 : static_cast<double>(headshots) / kills; }
     };
 
     void count(const Event& event, const BotContext& bot);
-    void judge(const BotContext& bot, std::int64_t killer, Record& record);
-    void answer(const Event& event, const BotContext& bot);
+    void check_ratio(const BotContext& bot, std::int64_t killer, Record& record);
+    void on_chat(const Event& event, const BotContext& bot);
 
     PerPlayer<Record> records_;
 };

@@ -15,14 +15,14 @@ LoginPlugin::LoginPlugin()
                                                 "using commands",
                                  .requires_plugins = {"admin"},
                                  .after_plugins = {"admin"}}) {
-    on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY"}, &LoginPlugin::answer);
+    on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY"}, &LoginPlugin::on_chat);
 }
 
 void LoginPlugin::on_startup() {
     log::info("Login plugin started", {{"min_level", settings().min_level}});
 }
 
-void LoginPlugin::answer(const Event& event, const BotContext& bot) {
+void LoginPlugin::on_chat(const Event& event, const BotContext& bot) {
     const std::string* text = event.text();
     const auto player = player_in(bot, event.client_id);
     if (!text || !text->starts_with('!') || !player) return;

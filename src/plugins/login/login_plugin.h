@@ -17,15 +17,15 @@ struct LoginSettings {
     }
 };
 
-// Lets players set a password and prove that they know it: "!setpassword" and "!login". Whether a
-// player has logged in is noted on his record until he leaves; no command asks for it.
+// Implements "!setpassword" and "!login". The login state lasts until the player disconnects; no
+// command requires it.
 class LoginPlugin : public PluginWith<LoginSettings> {
 public:
     LoginPlugin();
     void on_startup() override;
 
 private:
-    void answer(const Event& event, const BotContext& bot);
+    void on_chat(const Event& event, const BotContext& bot);
     std::string log_in(const BotContext& bot, const Client& player, std::string_view password);
     std::string set_password(const BotContext& bot, const Client& player,
                              std::string_view password);

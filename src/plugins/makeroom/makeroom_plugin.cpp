@@ -23,10 +23,10 @@ void MakeroomPlugin::on_startup() {
 }
 
 void MakeroomPlugin::player_joined(const Event& event, const BotContext& bot) {
-    const auto admin = introduced_by(event, bot);
+    const auto admin = identified_player(event, bot);
     if (!admin || admin->level() < settings().min_admin_level) return;
-    // He is introduced again at every new map. One player going for him is enough.
-    if (std::exchange(is_welcomed_[visit_of(*admin)], true)) return;
+    // The event repeats at each map change; make room only once per connection.
+    if (std::exchange(is_handled_[visit_of(*admin)], true)) return;
     if (bot.clients.count() < settings().max_players) return;
     const auto player = lowest_player(bot, *admin);
     if (!player) return;

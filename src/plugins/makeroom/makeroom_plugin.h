@@ -14,7 +14,7 @@ struct MakeroomSettings {
 
     static auto table() {
         return std::tuple(
-            setting("max_players", &MakeroomSettings::max_players, "Full at",
+            setting("max_players", &MakeroomSettings::max_players, "Server slots",
                     "As many players as the server has slots"),
             setting("min_admin_level", &MakeroomSettings::min_admin_level, "Admins from level",
                     "Room is made for players of this admin level and above, and never by kicking "
@@ -22,8 +22,7 @@ struct MakeroomSettings {
     }
 };
 
-// Keeps a slot free for admins: when one joins a full server, the player with the lowest level has
-// to go.
+// Keeps a slot free: when an admin fills the server, the player with the lowest level is kicked.
 class MakeroomPlugin : public PluginWith<MakeroomSettings> {
 public:
     MakeroomPlugin();
@@ -33,7 +32,7 @@ private:
     void player_joined(const Event& event, const BotContext& bot);
     std::optional<Client> lowest_player(const BotContext& bot, const Client& admin) const;
 
-    PerPlayer<bool> is_welcomed_;
+    PerPlayer<bool> is_handled_;
 };
 
 }  // namespace qv

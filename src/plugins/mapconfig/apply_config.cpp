@@ -16,22 +16,22 @@
 namespace qv::mapconfig {
 namespace {
 
-// The game type to change to; empty when the running one may stay.
-std::string wanted_gametype(const MapConfig& config, const std::optional<std::string>& running) {
+// The game type to set; empty when the current one can stay.
+std::string target_gametype(const MapConfig& config, const std::optional<std::string>& running) {
     if (trim(config.supported_gametypes).empty()) return config.gametype;
     const auto is_running = [&](std::string_view supported) {
         return running && !trim(supported).empty() && trim(supported) == trim(*running);
     };
     if (std::ranges::any_of(split(config.supported_gametypes, ','), is_running)) return "";
-    const std::string standard = config.default_gametype.value_or("");
-    return standard.empty() ? config.gametype : standard;
+    const std::string default_type = config.default_gametype.value_or("");
+    return default_type.empty() ? config.gametype : default_type;
 }
 
 std::optional<std::string> running_gametype(const BotContext& bot) {
     try {
         return read_cvar_value(bot.get_cvar("g_gametype"));
     } catch (const std::exception&) {
-        return std::nullopt;  // the map's own game type is set then
+        return std::nullopt;  // the map's default game type is then set
     }
 }
 
@@ -60,7 +60,7 @@ std::vector<std::string> build_commands(const MapConfig& config,
     const auto set = [&](std::string_view variable, std::optional<std::int32_t> value) {
         if (value) commands.push_back(fmt::format("{} {}", variable, *value));
     };
-    set_text("g_gametype", wanted_gametype(config, running_gametype));
+    set_text("g_gametype", target_gametype(config, running_gametype));
     set("capturelimit", config.capturelimit);
     set("timelimit", config.timelimit);
     set("fraglimit", config.fraglimit);

@@ -12,8 +12,8 @@
 namespace qv {
 namespace {
 
-// The server sets its own defaults while it loads a map.
-constexpr std::chrono::milliseconds until_map_is_loaded{1500};
+// The server resets its variables while it loads a map.
+constexpr std::chrono::milliseconds map_load_delay{1500};
 
 void configure(const BotContext& bot, const std::string& map, const std::stop_token& stop) {
     MapConfig config;
@@ -24,7 +24,7 @@ void configure(const BotContext& bot, const std::string& map, const std::stop_to
                   {{"map", map}, {"error", error.what()}});
         return;
     }
-    if (sleep_for(until_map_is_loaded, stop)) mapconfig::apply_config(bot, config, stop);
+    if (sleep_for(map_load_delay, stop)) mapconfig::apply_config(bot, config, stop);
 }
 
 }  // namespace

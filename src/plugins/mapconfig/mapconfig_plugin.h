@@ -5,8 +5,8 @@
 
 namespace qv {
 
-// Gives the game server the stored settings of each map when it begins. They take several seconds
-// to send; chat commands are answered meanwhile.
+// Applies each map's stored settings when it starts. Sending them takes several seconds and runs in
+// the background.
 class MapconfigPlugin : public PluginWith<NoSettings> {
 public:
     MapconfigPlugin();

@@ -13,18 +13,18 @@
 namespace qv {
 namespace {
 
-// Names that look the same in the game.
-std::string same_look(std::string_view name) {
+// Equal for names that look the same in the game.
+std::string normalized_name(std::string_view name) {
     return lower(strip_color_codes(name));
 }
 
 bool has_duplicate(const BotContext& bot, const Client& player, std::string_view name) {
-    const std::string wanted = same_look(name);
+    const std::string wanted = normalized_name(name);
     return std::ranges::any_of(bot.clients.get_all(), [&](const Client& other) {
-        // A crash of the game leaves a player's old record behind in another slot.
-        const bool is_himself =
+        // After a client crash, the player's old connection lingers in another slot.
+        const bool is_same_player =
             other.cid == player.cid || (!player.guid.empty() && other.guid == player.guid);
-        return !is_himself && same_look(other.name) == wanted;
+        return !is_same_player && normalized_name(other.name) == wanted;
     });
 }
 
@@ -48,7 +48,7 @@ void NameCheckerPlugin::settings_loaded() {
         try {
             forbidden_.emplace_back("(?i)" + entry);
         } catch (const Error&) {
-            // It forbids nothing.
+            // An invalid pattern is skipped.
         }
     }
 }
@@ -59,8 +59,8 @@ void NameCheckerPlugin::on_startup() {
 }
 
 void NameCheckerPlugin::check_joined(const Event& event, const BotContext& bot) {
-    const auto player = introduced_by(event, bot);
-    // While the game server has not said who he is, he has no name that could be wrong.
+    const auto player = identified_player(event, bot);
+    // A player who is not identified yet has no name to check.
     if (!player || (player->guid.empty() && player->name.empty())) return;
     kick_for_name(bot, *player, player->name);
 }
@@ -76,16 +76,16 @@ void NameCheckerPlugin::check_new_name(const Event& event, const BotContext& bot
 
 bool NameCheckerPlugin::kick_for_name(const BotContext& bot, const Client& player,
                                       std::string_view name) const {
-    const auto error = fault_of(bot, player, name);
-    if (!error) return false;
-    log::warn("NameChecker kicking player", {{"player", name}, {"reason", *error}});
-    kick(bot, player, *error);
+    const auto violation = find_violation(bot, player, name);
+    if (!violation) return false;
+    log::warn("NameChecker kicking player", {{"player", name}, {"reason", *violation}});
+    kick(bot, player, *violation);
     return true;
 }
 
-std::optional<std::string_view> NameCheckerPlugin::fault_of(const BotContext& bot,
-                                                            const Client& player,
-                                                            std::string_view name) const {
+std::optional<std::string_view> NameCheckerPlugin::find_violation(const BotContext& bot,
+                                                                  const Client& player,
+                                                                  std::string_view name) const {
     if (first_match(forbidden_, strip_color_codes(name))) return "Forbidden player name";
     if (settings().check_duplicates && has_duplicate(bot, player, name)) {
         return "Duplicate player name";

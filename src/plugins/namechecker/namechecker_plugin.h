@@ -23,20 +23,20 @@ struct NameCheckerSettings {
     static auto table() {
         return std::tuple(
             setting("max_name_changes", &NameCheckerSettings::max_name_changes, "Name changes",
-                    "Who changes his name more often than this within the time window is kicked"),
+                    "A player with more name changes within the time window is kicked"),
             setting("name_change_window", &NameCheckerSettings::name_change_window,
                     "Time window (seconds)", "How far back name changes are counted"),
             setting("check_duplicates", &NameCheckerSettings::check_duplicates, "Unique names",
                     "Kick players who use the name of another player on the server"),
             setting("forbidden_patterns", &NameCheckerSettings::forbidden_patterns,
                     "Forbidden names",
-                    "Regular expressions, in any case, looked for in names without their colours. "
+                    "Case-insensitive regular expressions, matched against names without their "
+                    "colours. "
                     "An empty one forbids every name"));
     }
 };
 
-// Sees to it that players can be told apart: no placeholder names, no name twice, no constant
-// renaming.
+// Enforces name rules: no placeholder names, no duplicates, and a limit on renaming.
 class NameCheckerPlugin : public PluginWith<NameCheckerSettings> {
 public:
     NameCheckerPlugin();
@@ -47,11 +47,11 @@ private:
     void check_joined(const Event& event, const BotContext& bot);
     void check_new_name(const Event& event, const BotContext& bot);
 
-    // False when the player may bear that name.
+    // Returns whether the player was kicked.
     bool kick_for_name(const BotContext& bot, const Client& player, std::string_view name) const;
-    // Why the player may not bear that name.
-    std::optional<std::string_view> fault_of(const BotContext& bot, const Client& player,
-                                             std::string_view name) const;
+    // The rule that the name violates, if any.
+    std::optional<std::string_view> find_violation(const BotContext& bot, const Client& player,
+                                                   std::string_view name) const;
     bool changes_too_often(const Client& player, std::int64_t now);
     void kick(const BotContext& bot, const Client& player, std::string_view reason) const;
 

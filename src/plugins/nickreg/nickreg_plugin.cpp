@@ -8,7 +8,7 @@
 namespace qv {
 namespace {
 
-std::string plain_form(std::string_view name) {
+std::string nickname_key(std::string_view name) {
     return lower(strip_colors(name));
 }
 
@@ -27,7 +27,7 @@ void NickregPlugin::settings_loaded() {
         const auto id =
             parse_number<std::int64_t>(owner.starts_with('@') ? owner.substr(1) : owner);
         if (id) {
-            owners_[plain_form(name)] = *id;
+            owners_[nickname_key(name)] = *id;
         } else {
             log::warn("NickReg: skipping nickname without an owner",
                       {{"nickname", name}, {"owner", owner}});
@@ -40,9 +40,9 @@ void NickregPlugin::on_startup() {
 }
 
 void NickregPlugin::check(const Event& event, const BotContext& bot) {
-    const auto player = introduced_by(event, bot);
+    const auto player = identified_player(event, bot);
     if (!player) return;
-    const auto owner = owners_.find(plain_form(player->name));
+    const auto owner = owners_.find(nickname_key(player->name));
     if (owner == owners_.end()) return;
     if (owner->second == player->id) {
         log::info("Registered nickname owner authenticated",

@@ -31,7 +31,7 @@ private:
     void settings_loaded() override;
     void check(const Event& event, const BotContext& bot);
 
-    std::map<std::string, std::int64_t> owners_;  // stored players, by the nickname's plain form
+    std::map<std::string, std::int64_t> owners_;  // database ids, by normalised nickname
 };
 
 }  // namespace qv

@@ -22,7 +22,7 @@ struct PingWatchSettings {
     }
 };
 
-// Holds the limits for pings. It does not watch them.
+// Only loads its settings: pings are not checked.
 class PingWatchPlugin : public PluginWith<PingWatchSettings> {
 public:
     PingWatchPlugin();

@@ -13,11 +13,11 @@
 namespace qv::commands {
 namespace {
 
-constexpr auto vote_lasts = std::chrono::seconds(30);
-constexpr std::uint32_t mute_for_all = 3600;  // seconds, in case nobody lifts it
+constexpr auto vote_duration = std::chrono::seconds(30);
+constexpr std::uint32_t mute_all_seconds = 3600;  // seconds; a limit in case nobody unmutes
 
-// Does what the players voted on. The text comes from a player, so only known commands pass.
-void carry_out_vote(Call& call, std::string_view vote) {
+// Applies a vote. Its text comes from a player, so only known commands are accepted.
+void apply_vote(Call& call, std::string_view vote) {
     const auto typed = words(vote);
     const std::string name = typed.empty() ? "" : lower(typed[0]);
     const std::string_view argument = typed.size() == 2 ? typed[1] : std::string_view();
@@ -63,13 +63,13 @@ std::string veto(Call& call) {
 std::string forcevote(Call& call) {
     const std::string decision = lower(call.word());
     if (decision == "no") return veto(call);
-    if (decision != "yes") call.refuse_usage();
+    if (decision != "yes") call.throw_usage();
     const std::optional<CommandState::Vote> vote = std::exchange(call.state.vote, std::nullopt);
-    if (!vote || std::chrono::steady_clock::now() - vote->called > vote_lasts) {
+    if (!vote || std::chrono::steady_clock::now() - vote->called > vote_duration) {
         throw RequestError("^7No vote is running");
     }
     call.bot.execute("veto");
-    carry_out_vote(call, vote->command);
+    apply_vote(call, vote->command);
     return fmt::format("^7Passed: ^3{}", vote->command);
 }
 
@@ -83,7 +83,7 @@ std::string ident(Call& call) {
 std::string gear(Call& call) {
     const std::string_view letters = call.rest();
     const auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
-    if (!std::ranges::all_of(letters, is_letter)) call.refuse_usage();
+    if (!std::ranges::all_of(letters, is_letter)) call.throw_usage();
     call.bot.execute(fmt::format("g_gear {}", letters));
     return fmt::format("^7Allowed gear set to ^2{}", letters);
 }
@@ -93,7 +93,7 @@ std::string muteall(Call& call) {
     for (const Client& player : call.bot.clients.get_all()) {
         if (player.level() >= level::moderator) continue;
         if (mute) {
-            call.bot.mute(player, mute_for_all);
+            call.bot.mute(player, mute_all_seconds);
         } else {
             call.bot.unmute(player);
         }

@@ -6,7 +6,7 @@ namespace qv {
 
 class Call;
 
-// The commands of the match-control plugin; the command table says who may use which.
+// The commands of the match-control plugin. Their levels are in the command table.
 namespace commands {
 
 // team_commands.cpp

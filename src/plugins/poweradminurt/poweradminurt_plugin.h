@@ -7,7 +7,7 @@
 
 namespace qv {
 
-// Carries out the match-control commands of the command table.
+// Runs the match-control commands.
 class PowerAdminUrtPlugin : public PluginWith<NoSettings> {
 public:
     explicit PowerAdminUrtPlugin(

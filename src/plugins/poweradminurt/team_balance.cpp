@@ -11,7 +11,7 @@
 namespace qv {
 namespace {
 
-struct Sides {
+struct Teams {
     std::vector<Client> larger;
     std::vector<Client> smaller;
     Team larger_team = Team::Red;
@@ -20,24 +20,24 @@ struct Sides {
     std::size_t surplus() const { return (larger.size() - smaller.size()) / 2; }
 };
 
-// Each side with its latest arrivals first.
-Sides sides_of(const std::vector<Client>& players) {
-    Sides sides;
+// Each team is sorted with the latest arrival first.
+Teams split_teams(const std::vector<Client>& players) {
+    Teams teams;
     for (const Client& player : players) {
-        if (player.team == Team::Red) sides.larger.push_back(player);
-        if (player.team == Team::Blue) sides.smaller.push_back(player);
+        if (player.team == Team::Red) teams.larger.push_back(player);
+        if (player.team == Team::Blue) teams.smaller.push_back(player);
     }
-    if (sides.larger.size() < sides.smaller.size()) {
-        std::swap(sides.larger, sides.smaller);
-        std::swap(sides.larger_team, sides.smaller_team);
+    if (teams.larger.size() < teams.smaller.size()) {
+        std::swap(teams.larger, teams.smaller);
+        std::swap(teams.larger_team, teams.smaller_team);
     }
     const auto latest_first = [](const Client& player) { return ~player.serial; };
-    std::ranges::sort(sides.larger, {}, latest_first);
-    std::ranges::sort(sides.smaller, {}, latest_first);
-    return sides;
+    std::ranges::sort(teams.larger, {}, latest_first);
+    std::ranges::sort(teams.smaller, {}, latest_first);
+    return teams;
 }
 
-bool may_move(const Client& player) {
+bool is_movable(const Client& player) {
     return player.level() < level::moderator;
 }
 
@@ -47,32 +47,32 @@ std::int64_t score_of(const std::vector<Client>& side) {
     return sum;
 }
 
-// Moves whoever leaves the smallest distance between the scores; the latest arrival of several.
-std::optional<TeamMove> best_move(Sides& sides) {
-    const std::int64_t distance = score_of(sides.larger) - score_of(sides.smaller);
+// Moves the player who minimises the score difference; on a tie, the latest arrival.
+std::optional<TeamMove> best_move(Teams& teams) {
+    const std::int64_t distance = score_of(teams.larger) - score_of(teams.smaller);
     const auto left = [&](const Client& player) {
-        return may_move(player) ? std::abs(distance - 2 * std::int64_t{player.score}) : INT64_MAX;
+        return is_movable(player) ? std::abs(distance - 2 * std::int64_t{player.score}) : INT64_MAX;
     };
-    const auto best = std::ranges::min_element(sides.larger, {}, left);
-    if (best == sides.larger.end() || !may_move(*best)) return std::nullopt;
-    TeamMove move{*best, sides.smaller_team};
-    sides.smaller.push_back(*best);
-    sides.larger.erase(best);
+    const auto best = std::ranges::min_element(teams.larger, {}, left);
+    if (best == teams.larger.end() || !is_movable(*best)) return std::nullopt;
+    TeamMove move{*best, teams.smaller_team};
+    teams.smaller.push_back(*best);
+    teams.larger.erase(best);
     return move;
 }
 
-std::vector<TeamMove> best_exchange(const Sides& sides) {
-    const std::int64_t distance = score_of(sides.larger) - score_of(sides.smaller);
+std::vector<TeamMove> best_swap(const Teams& teams) {
+    const std::int64_t distance = score_of(teams.larger) - score_of(teams.smaller);
     std::int64_t best = std::abs(distance) / 2;
     std::vector<TeamMove> exchange;
-    for (const Client& one : sides.larger) {
-        for (const Client& other : sides.smaller) {
-            if (!may_move(one) || !may_move(other)) continue;
+    for (const Client& one : teams.larger) {
+        for (const Client& other : teams.smaller) {
+            if (!is_movable(one) || !is_movable(other)) continue;
             const std::int64_t left =
                 std::abs(distance - 2 * (std::int64_t{one.score} - other.score));
             if (left > best || (left == best && !exchange.empty())) continue;
             best = left;
-            exchange = {{one, sides.smaller_team}, {other, sides.larger_team}};
+            exchange = {{one, teams.smaller_team}, {other, teams.larger_team}};
         }
     }
     return distance == 0 ? std::vector<TeamMove>() : exchange;
@@ -81,21 +81,21 @@ std::vector<TeamMove> best_exchange(const Sides& sides) {
 }  // namespace
 
 std::vector<TeamMove> even_out_sizes(const std::vector<Client>& players) {
-    const Sides sides = sides_of(players);
+    const Teams teams = split_teams(players);
     std::vector<TeamMove> moves;
-    for (const Client& player : sides.larger) {
-        if (moves.size() == sides.surplus()) break;
-        if (may_move(player)) moves.push_back({player, sides.smaller_team});
+    for (const Client& player : teams.larger) {
+        if (moves.size() == teams.surplus()) break;
+        if (is_movable(player)) moves.push_back({player, teams.smaller_team});
     }
     return moves;
 }
 
 std::vector<TeamMove> even_out_scores(const std::vector<Client>& players) {
-    Sides sides = sides_of(players);
-    if (sides.surplus() == 0) return best_exchange(sides);
+    Teams teams = split_teams(players);
+    if (teams.surplus() == 0) return best_swap(teams);
     std::vector<TeamMove> moves;
-    for (std::size_t left = sides.surplus(); left > 0; --left) {
-        std::optional<TeamMove> move = best_move(sides);
+    for (std::size_t left = teams.surplus(); left > 0; --left) {
+        std::optional<TeamMove> move = best_move(teams);
         if (!move) break;
         moves.push_back(*std::move(move));
     }

@@ -6,18 +6,18 @@
 
 namespace qv {
 
-// A player who is to change sides, and where he goes.
+// A player and the team to move him to.
 struct TeamMove {
     Client player;
     Team to;
 };
 
-// The fewest moves after which the sides differ by one player at most: who joined last goes first.
-// Admins stay where they are.
+// The fewest moves that bring the team sizes within one of each other, latest arrivals first.
+// Admins are not moved.
 std::vector<TeamMove> even_out_sizes(const std::vector<Client>& players);
 
-// As even_out_sizes(), but those go who bring the scores of the sides closest together. Sides of
-// even size exchange one player each when that at least halves the distance between their scores.
+// As even_out_sizes(), but picks the players who minimise the score difference. Teams of even size
+// swap one pair if that at least halves the difference.
 std::vector<TeamMove> even_out_scores(const std::vector<Client>& players);
 
 }  // namespace qv

@@ -8,8 +8,8 @@
 namespace qv::commands {
 namespace {
 
-// The word of the game's command; empty for no side.
-std::string_view side_word(Team team) {
+// The team as "forceteam" names it; empty for Team::Unknown.
+std::string_view team_argument(Team team) {
     switch (team) {
         case Team::Red:
             return "red";
@@ -29,13 +29,13 @@ void force_team(const BotContext& bot, const Client& player, std::string_view si
     bot.execute_on(player, fmt::format("forceteam {} {}", *player.cid, side));
 }
 
-std::string carry_out(const BotContext& bot, const std::vector<TeamMove>& moves) {
+std::string apply_moves(const BotContext& bot, const std::vector<TeamMove>& moves) {
     if (moves.empty()) return "^7The teams are even already";
     std::vector<std::string> names;
     for (const TeamMove& move : moves) {
-        force_team(bot, move.player, side_word(move.to));
+        force_team(bot, move.player, team_argument(move.to));
         names.push_back(
-            fmt::format("^3{} ^7to {}", move.player.display_name(), side_word(move.to)));
+            fmt::format("^3{} ^7to {}", move.player.display_name(), team_argument(move.to)));
     }
     return "^7Moved " + join(names, ", ");
 }
@@ -43,21 +43,22 @@ std::string carry_out(const BotContext& bot, const std::vector<TeamMove>& moves)
 }  // namespace
 
 std::string balance(Call& call) {
-    return carry_out(call.bot, even_out_scores(call.bot.clients.get_all()));
+    return apply_moves(call.bot, even_out_scores(call.bot.clients.get_all()));
 }
 
 std::string teams(Call& call) {
-    return carry_out(call.bot, even_out_sizes(call.bot.clients.get_all()));
+    return apply_moves(call.bot, even_out_sizes(call.bot.clients.get_all()));
 }
 
 std::string swap(Call& call) {
     const Client one = call.one_target();
     const Client other = call.one_target();
-    if (one.team == other.team || side_word(one.team).empty() || side_word(other.team).empty()) {
+    if (one.team == other.team || team_argument(one.team).empty() ||
+        team_argument(other.team).empty()) {
         throw RequestError("^7They are not in two different teams");
     }
-    force_team(call.bot, one, side_word(other.team));
-    force_team(call.bot, other, side_word(one.team));
+    force_team(call.bot, one, team_argument(other.team));
+    force_team(call.bot, other, team_argument(one.team));
     return fmt::format("^7Swapped ^3{} ^7and ^3{}", one.display_name(), other.display_name());
 }
 
@@ -65,9 +66,9 @@ std::string force(Call& call) {
     const Client player = call.one_target();
     const std::string typed = lower(call.word());
     const Team team = typed == "spec" ? Team::Spectator : team_from_game(typed);
-    if (side_word(team).empty()) call.refuse_usage();
-    force_team(call.bot, player, side_word(team));
-    return fmt::format("^7Moved ^3{} ^7to {}", player.display_name(), side_word(team));
+    if (team_argument(team).empty()) call.throw_usage();
+    force_team(call.bot, player, team_argument(team));
+    return fmt::format("^7Moved ^3{} ^7to {}", player.display_name(), team_argument(team));
 }
 
 std::string shuffleteams(Call& call) {

@@ -20,7 +20,7 @@ struct SchedulerSettings {
     }
 };
 
-// Runs the administrator's server commands, or says his texts, whenever an event happens.
+// Sends configured console commands or chat messages when given events occur.
 class SchedulerPlugin : public PluginWith<SchedulerSettings> {
 public:
     SchedulerPlugin();
@@ -32,7 +32,7 @@ private:
     struct Task {
         std::string trigger;  // an event key
         std::string action;
-        bool is_command = false;  // else a text for the chat
+        bool is_command = false;  // otherwise a chat message
     };
 
     void settings_loaded() override;

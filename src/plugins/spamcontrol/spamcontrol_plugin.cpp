@@ -33,7 +33,7 @@ void SpamControlPlugin::check(const Event& event, const BotContext& bot) {
 }
 
 bool SpamControlPlugin::is_flooding(Chat& chat) const {
-    // In floating point, so that no window is too long to compare with.
+    // Floating point, so that a huge window cannot overflow.
     const std::chrono::duration<double> window(settings().time_window_secs);
     const Clock::time_point now = Clock::now();
     while (!chat.times.empty() && now - chat.times.front() >= window) chat.times.pop_front();

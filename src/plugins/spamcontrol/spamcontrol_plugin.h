@@ -27,7 +27,7 @@ struct SpamControlSettings {
     }
 };
 
-// Warns players who write too much or say the same over and over.
+// Warns players who flood the chat or repeat a message.
 class SpamControlPlugin : public PluginWith<SpamControlSettings> {
 public:
     SpamControlPlugin();
@@ -45,7 +45,7 @@ private:
     bool is_flooding(Chat& chat) const;
     bool is_repeating(Chat& chat, const std::string& text) const;
 
-    // By slot: leaving and coming back does not wipe the slate clean.
+    // By slot, so that reconnecting does not reset the counters.
     std::map<std::int64_t, Chat> chats_;
 };
 

@@ -18,7 +18,7 @@ struct SpawnkillSettings {
         return std::tuple(
             setting("grace_period_secs", &SpawnkillSettings::grace_period_secs,
                     "Grace period (seconds)",
-                    "Killing a player so soon after he came into the game is a spawn kill"),
+                    "A kill this soon after the victim spawned is a spawn kill"),
             setting("max_spawnkills", &SpawnkillSettings::max_spawnkills,
                     "Spawn kills until the penalty",
                     "From this spawn kill of a round on, the penalty applies; before it, a polite "
@@ -31,7 +31,7 @@ struct SpawnkillSettings {
     }
 };
 
-// Punishes players who kill opponents that have only just come into the game.
+// Penalises players who kill opponents just after they spawn.
 class SpawnkillPlugin : public PluginWith<SpawnkillSettings> {
 public:
     SpawnkillPlugin();

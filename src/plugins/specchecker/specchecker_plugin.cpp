@@ -34,7 +34,7 @@ void SpecCheckerPlugin::team_changed(const Event& event, const BotContext& bot) 
         if (player->team == Team::Spectator) {
             spectators_[visit_of(*player)] = {.since = event.time};
         } else {
-            spectators_.forget(*event.client_id);
+            spectators_.erase(*event.client_id);
         }
     }
     check_all(event, bot);
@@ -47,26 +47,26 @@ void SpecCheckerPlugin::check_all(const Event& event, const BotContext& bot) {
 
 void SpecCheckerPlugin::check(const BotContext& bot, const Client& player, std::int64_t now) {
     const Visit visit = visit_of(player);
-    if (player.team != Team::Spectator) return spectators_.forget(visit.slot);
+    if (player.team != Team::Spectator) return spectators_.erase(visit.slot);
     if (is_immune(player, settings().immune_level)) return;
 
-    Watching* watching = spectators_.find(visit);
-    if (!watching) watching = &(spectators_[visit] = {.since = now});
-    const std::int64_t duration = now - watching->since;
+    Spectating* spectating = spectators_.find(visit);
+    if (!spectating) spectating = &(spectators_[visit] = {.since = now});
+    const std::int64_t duration = now - spectating->since;
     if (duration >= settings().max_spec_time) {
         log::warn("SpecChecker kicking idle spectator",
                   {{"player", player.name}, {"duration", duration}});
         tell_and_kick(bot, visit.slot,
                       "^1You have been kicked for spectating too long on a full server",
                       "Idle spectator (server full)");
-        spectators_.forget(visit.slot);
+        spectators_.erase(visit.slot);
     } else if (duration > settings().warn_interval &&
-               now - watching->last_warned >= settings().warn_interval) {
+               now - spectating->last_warned >= settings().warn_interval) {
         bot.message(*player.cid,
                     fmt::format("^3WARNING: ^7You will be kicked for spectating in ^1{} "
                                 "^7seconds. Join a team!",
                                 settings().max_spec_time - duration));
-        watching->last_warned = now;
+        spectating->last_warned = now;
     }
 }
 

@@ -16,8 +16,8 @@ struct SpecCheckerSettings {
     static auto table() {
         return std::tuple(
             setting("max_spec_time", &SpecCheckerSettings::max_spec_time,
-                    "Longest time spectating (seconds)", "Who spectates longer is kicked"),
-            setting("min_players", &SpecCheckerSettings::min_players, "Players at least",
+                    "Longest time spectating (seconds)", "A player who spectates longer is kicked"),
+            setting("min_players", &SpecCheckerSettings::min_players, "Minimum players",
                     "With fewer players on the server, everybody may spectate"),
             setting("warn_interval", &SpecCheckerSettings::warn_interval,
                     "Time between warnings (seconds)",
@@ -27,15 +27,15 @@ struct SpecCheckerSettings {
     }
 };
 
-// Frees the slots of players who only watch while the server is busy. Looks at them whenever
-// somebody joins or changes sides, and between rounds.
+// Kicks long-time spectators while the server is busy. Checks on joins, team changes, and round
+// starts and ends.
 class SpecCheckerPlugin : public PluginWith<SpecCheckerSettings> {
 public:
     SpecCheckerPlugin();
     void on_startup() override;
 
 private:
-    struct Watching {
+    struct Spectating {
         std::int64_t since = 0;  // UNIX seconds
         std::int64_t last_warned = 0;
     };
@@ -44,7 +44,7 @@ private:
     void check_all(const Event& event, const BotContext& bot);
     void check(const BotContext& bot, const Client& player, std::int64_t now);
 
-    PerPlayer<Watching> spectators_;
+    PerPlayer<Spectating> spectators_;
 };
 
 }  // namespace qv

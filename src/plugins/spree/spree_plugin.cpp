@@ -12,7 +12,7 @@ namespace qv {
 
 SpreePlugin::SpreePlugin()
     : PluginWith("Killing sprees", {.name = "spree", .description = "Announces killing sprees"}) {
-    on({"EVT_CLIENT_KILL"}, &SpreePlugin::killed);
+    on({"EVT_CLIENT_KILL"}, &SpreePlugin::on_kill);
     on({"EVT_GAME_ROUND_START"}, [this](const Event&, const BotContext&) { kills_.clear(); });
 }
 
@@ -27,9 +27,9 @@ void SpreePlugin::on_startup() {
     log::info("Spree plugin started", {{"min_spree", settings().min_spree}});
 }
 
-void SpreePlugin::killed(const Event& event, const BotContext& bot) {
+void SpreePlugin::on_kill(const Event& event, const BotContext& bot) {
     if (!event.target_id || event.client_id == event.target_id) return;
-    if (!event.client_id) return kills_.forget(*event.target_id);  // killed by the world
+    if (!event.client_id) return kills_.erase(*event.target_id);  // killed by the world
     const std::int64_t killer = *event.client_id;
     const std::int64_t victim = *event.target_id;
 

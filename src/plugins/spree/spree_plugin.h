@@ -20,14 +20,14 @@ struct SpreeSettings {
 
     static auto table() {
         return std::tuple(
-            setting("min_spree", &SpreeSettings::min_spree, "Kills at least",
+            setting("min_spree", &SpreeSettings::min_spree, "Minimum kills",
                     "The end of a shorter spree is not announced"),
             setting("spree_messages", &SpreeSettings::spree_messages, "Messages",
                     "By the number of kills without dying; {name} is the player's name"));
     }
 };
 
-// Announces who keeps killing without dying, and who puts an end to it.
+// Announces killing sprees and who ends them.
 class SpreePlugin : public PluginWith<SpreeSettings> {
 public:
     SpreePlugin();
@@ -35,7 +35,7 @@ public:
 
 private:
     void settings_loaded() override;
-    void killed(const Event& event, const BotContext& bot);
+    void on_kill(const Event& event, const BotContext& bot);
 
     std::map<std::uint32_t, std::string> messages_;  // by kills
     PerPlayer<std::uint32_t> kills_;                 // since the last death

@@ -15,7 +15,7 @@ public:
     void on_startup() override;
 
 private:
-    struct Figures {
+    struct Counters {
         std::uint64_t kills = 0;
         std::uint64_t deaths = 0;
         std::uint64_t team_kills = 0;
@@ -24,10 +24,10 @@ private:
     };
 
     void count(const Event& event, bool is_team_kill);
-    void answer(const Event& event, const BotContext& bot);
+    void on_chat(const Event& event, const BotContext& bot);
     std::string best_slots() const;
 
-    std::map<std::int64_t, Figures> by_slot_;
+    std::map<std::int64_t, Counters> by_slot_;
 };
 
 }  // namespace qv

@@ -14,21 +14,21 @@
 
 namespace qv {
 
-// A plugin of the bot itself, which the catalogue can show.
+// A plugin that appears in the catalogue.
 class BuiltInPlugin : public Plugin {
 public:
     virtual PluginCatalogEntry catalog_entry() const = 0;
 };
 
-// What every plugin needs. A plugin names itself and its handlers in its constructor, and has its
-// settings at hand from then on:
+// The base class of the built-in plugins. A plugin gives its metadata and event handlers in its
+// constructor:
 //
 //     AdvPlugin::AdvPlugin() : PluginWith("Advertisements", {.name = "adv", …}) {
 //         on({"EVT_GAME_ROUND_START"}, &AdvPlugin::say_next);
 //     }
 //
-// The keys given to on(), in their order, are the events that the plugin subscribes to. Settings
-// change only between two events.
+// The keys given to on() are the plugin's subscriptions; a misspelt key does not compile. Settings
+// change only between events.
 template <class Settings>
 class PluginWith : public BuiltInPlugin {
 public:
@@ -46,9 +46,9 @@ public:
     }
 
     void on_event(const Event& event, const BotContext& bot) override {
-        const std::string_view wanted = bot.event_registry.get_key(event.event_type);
+        const std::string_view event_key = bot.event_registry.get_key(event.event_type);
         for (const auto& [key, handler] : handlers_) {
-            if (key == wanted) handler(event, bot);
+            if (key == event_key) handler(event, bot);
         }
     }
 
@@ -59,7 +59,7 @@ public:
 protected:
     using Handler = std::function<void(const Event&, const BotContext&)>;
 
-    // The label is the plugin's name for people.
+    // The label is the plugin's display name.
     PluginWith(std::string label, PluginInfo info)
         : label_(std::move(label)), info_(std::move(info)) {}
 
@@ -73,7 +73,7 @@ protected:
                      const Event& event, const BotContext& bot) { (self->*handler)(event, bot); });
     }
 
-    // Called after each reading, for what is made from the settings.
+    // Called after the settings are loaded, to rebuild what is derived from them.
     virtual void settings_loaded() {}
     const Settings& settings() const { return settings_; }
 

@@ -8,9 +8,8 @@
 
 namespace qv {
 
-// Stores what a plugin did to a player; the plugin's name is the keyword. A player without a stored
-// record (id 0) gets none. A store that fails is logged, and the caller goes on: the player has
-// felt the penalty already.
+// Stores a penalty with the plugin's name as its keyword. Does nothing for a player without a
+// database id. A store error is only logged, because the penalty has already been applied.
 void record_penalty(const BotContext& bot, PenaltyType type, std::int64_t client_id,
                     std::string_view reason, std::string_view plugin);
 

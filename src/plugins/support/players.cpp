@@ -11,7 +11,7 @@ std::optional<Client> player_in(const BotContext& bot, std::optional<std::int64_
     return bot.clients.get_by_cid(slot_text(*slot));
 }
 
-std::optional<Client> introduced_by(const Event& event, const BotContext& bot) {
+std::optional<Client> identified_player(const Event& event, const BotContext& bot) {
     return event.text() ? std::nullopt : player_in(bot, event.client_id);
 }
 
@@ -20,7 +20,7 @@ std::string player_name(const BotContext& bot, std::int64_t slot) {
     return player ? player->name : "Player#" + slot_text(slot);
 }
 
-std::string name_of_leaver(const BotContext& bot, std::int64_t slot) {
+std::string disconnected_name(const BotContext& bot, std::int64_t slot) {
     const std::string name = bot.clients.previous_name(slot_text(slot));
     return player_in(bot, slot) || name.empty() ? player_name(bot, slot) : name;
 }

@@ -2,7 +2,7 @@
 
 namespace qv::settings {
 
-void take(const Json& value, std::vector<std::string>& target) {
+void assign(const Json& value, std::vector<std::string>& target) {
     if (!value.is_array()) return;
     target.clear();
     for (const Json& element : value) {
@@ -10,7 +10,7 @@ void take(const Json& value, std::vector<std::string>& target) {
     }
 }
 
-void take(const Json& value, std::map<std::string, std::string>& target) {
+void assign(const Json& value, std::map<std::string, std::string>& target) {
     if (!value.is_object()) return;
     target.clear();
     for (const auto& [key, element] : value.items()) {
@@ -18,7 +18,7 @@ void take(const Json& value, std::map<std::string, std::string>& target) {
     }
 }
 
-void take(const Json& value, std::vector<Json>& target) {
+void assign(const Json& value, std::vector<Json>& target) {
     if (value.is_array()) target.assign(value.begin(), value.end());
 }
 

@@ -13,8 +13,8 @@
 #include "plugins/catalog.h"
 #include "record/value.h"
 
-// A plugin's settings are a plain struct whose values are the defaults and which lists them once,
-// with the words that the web interface shows:
+// A plugin's settings are a plain struct. Its initial values are the defaults, and table() lists
+// the members with their labels for the web interface:
 //
 //     struct AdvSettings {
 //         std::int64_t interval_secs = 120;
@@ -25,9 +25,9 @@
 //         }
 //     };
 //
-// From that table come the reading of the plugin's entry in the configuration file and its part of
-// the plugin catalogue. A member may be a boolean, a number, a text, a list of texts, a table of
-// texts (std::map<std::string, std::string>), or std::vector<Json> for a list of anything else.
+// The table drives both the loading of the configuration entry and the plugin catalogue. A member
+// may be a boolean, a number, a string, a list of strings, a std::map<std::string, std::string>, or
+// a std::vector<Json> for any other list.
 namespace qv {
 
 template <class S, class M>
@@ -40,17 +40,17 @@ struct Setting {
     std::optional<double> step = {};
     bool is_never_empty = false;
 
-    // The web interface offers these words; the file may hold others.
+    // The values that the web interface offers; the file may contain others.
     Setting choices(std::vector<std::string> words) && {
         options = std::move(words);
         return std::move(*this);
     }
-    // How finely the web interface changes a number.
+    // The step size of the number input in the web interface.
     Setting steps(double size) && {
         step = size;
         return std::move(*this);
     }
-    // A list that turns out empty leaves the default in place.
+    // An empty list keeps the default.
     Setting never_empty() && {
         is_never_empty = true;
         return std::move(*this);
@@ -68,26 +68,26 @@ struct NoSettings {
 
 namespace settings {
 
-// Each reads a value of its own kind and leaves the target as it is when the value is of another. A
-// number also takes an integer, but an integer takes no fraction.
-inline void take(const Json& value, bool& target) {
+// Each overload leaves the target unchanged when the value has another type. A floating-point
+// target accepts an integer, but not the reverse.
+inline void assign(const Json& value, bool& target) {
     if (value.is_boolean()) target = value.get<bool>();
 }
 template <std::integral N>
-void take(const Json& value, N& target) {
-    // A narrower number gets the low bits.
+void assign(const Json& value, N& target) {
+    // A value that does not fit is truncated.
     if (value.is_number_integer()) target = static_cast<N>(value.get<std::int64_t>());
 }
 template <std::floating_point N>
-void take(const Json& value, N& target) {
+void assign(const Json& value, N& target) {
     if (value.is_number()) target = value.get<N>();
 }
-inline void take(const Json& value, std::string& target) {
+inline void assign(const Json& value, std::string& target) {
     if (value.is_string()) target = value.get<std::string>();
 }
-void take(const Json& value, std::vector<std::string>& target);
-void take(const Json& value, std::map<std::string, std::string>& target);
-void take(const Json& value, std::vector<Json>& target);
+void assign(const Json& value, std::vector<std::string>& target);
+void assign(const Json& value, std::map<std::string, std::string>& target);
+void assign(const Json& value, std::vector<Json>& target);
 
 template <class M>
 constexpr std::string_view type_name() {
@@ -105,8 +105,8 @@ constexpr std::string_view type_name() {
         return "list";
 }
 
-// The settings of a plugin's entry in the configuration file; null without one. What is absent or
-// of the wrong kind has its default.
+// Loads the settings from a plugin's configuration entry, which may be null. Missing and mistyped
+// values keep their defaults.
 template <class S>
 S read(const Json* values) {
     S result;
@@ -114,18 +114,18 @@ S read(const Json* values) {
     const auto read_one = [&]<class M>(const Setting<S, M>& setting) {
         const auto value = values->find(setting.key);
         if (value == values->end()) return;
-        M taken = result.*setting.member;
-        take(*value, taken);
-        if constexpr (requires { taken.empty(); }) {
-            if (setting.is_never_empty && taken.empty()) return;
+        M loaded = result.*setting.member;
+        assign(*value, loaded);
+        if constexpr (requires { loaded.empty(); }) {
+            if (setting.is_never_empty && loaded.empty()) return;
         }
-        result.*setting.member = std::move(taken);
+        result.*setting.member = std::move(loaded);
     };
     std::apply([&](const auto&... setting) { (read_one(setting), ...); }, S::table());
     return result;
 }
 
-// The settings as the plugin catalogue shows them.
+// The settings' schema for the plugin catalogue.
 template <class S>
 PluginSchema schema() {
     PluginSchema result;

@@ -14,9 +14,9 @@
 namespace qv {
 
 const TkPlugin::Command TkPlugin::commands[] = {
-    {"forgive", "f", &TkPlugin::forgive},       {"forgiveall", "fa", &TkPlugin::forgive_all},
-    {"forgivelist", "fl", &TkPlugin::list},     {"forgiveinfo", "fi", &TkPlugin::own_standing},
-    {"forgiveprev", "fp", &TkPlugin::last_one}, {"forgiveclear", "fc", &TkPlugin::clear_player},
+    {"forgive", "f", &TkPlugin::forgive},        {"forgiveall", "fa", &TkPlugin::forgive_all},
+    {"forgivelist", "fl", &TkPlugin::list},      {"forgiveinfo", "fi", &TkPlugin::show_own_count},
+    {"forgiveprev", "fp", &TkPlugin::show_last}, {"forgiveclear", "fc", &TkPlugin::clear_player},
 };
 
 TkPlugin::TkPlugin()
@@ -43,7 +43,7 @@ void TkPlugin::team_killed(const Event& event, const BotContext& bot) {
     record.team_damage += event.kill()->damage;
     if (event.target_id) {
         const std::string name = player_name(bot, attacker.slot);
-        suffered_[visit_in(bot, *event.target_id)].push_back({name, attacker});
+        kills_by_victim_[visit_in(bot, *event.target_id)].push_back({name, attacker});
         bot.message(slot_text(*event.target_id),
                     fmt::format("^7{} ^1team killed ^7you! Type ^2!forgive ^7to forgive or stay "
                                 "silent to punish.",
@@ -74,13 +74,13 @@ void TkPlugin::team_damaged(const Event& event, const BotContext& bot) {
 
 void TkPlugin::start_round(const Event&, const BotContext&) {
     attackers_.clear();
-    suffered_.clear();
+    kills_by_victim_.clear();
     log::info("TK records cleared for new round");
 }
 
 std::uint32_t TkPlugin::count_unforgiven(const Visit& attacker) {
     std::uint32_t count = 0;
-    for (const auto& [victim, kills] : suffered_) {
+    for (const auto& [victim, kills] : kills_by_victim_) {
         count += std::ranges::count_if(kills, [&](const TeamKill& kill) {
             return kill.attacker == attacker && !kill.forgiven;
         });
@@ -92,7 +92,7 @@ void TkPlugin::run_command(const Event& event, const BotContext& bot) {
     if (!event.text() || !event.text()->starts_with('!') || !event.client_id) return;
     const std::string_view line = std::string_view(*event.text()).substr(1);
     const auto all = words(line);
-    // "! forgive" is no command.
+    // "! forgive" is not a command.
     if (all.empty() || !line.starts_with(all.front())) return;
     const std::string word = lower(all.front());
     const auto command = std::ranges::find_if(
@@ -104,7 +104,7 @@ void TkPlugin::run_command(const Event& event, const BotContext& bot) {
 }
 
 void TkPlugin::forgive(const BotContext& bot, const Client& caller, std::string_view) {
-    TeamKills& kills = suffered_[visit_of(caller)];
+    TeamKills& kills = kills_by_victim_[visit_of(caller)];
     const auto latest = std::find_if(kills.rbegin(), kills.rend(),
                                      [](const TeamKill& kill) { return !kill.forgiven; });
     if (latest == kills.rend()) return bot.message(*caller.cid, "^7No one to forgive");
@@ -114,7 +114,7 @@ void TkPlugin::forgive(const BotContext& bot, const Client& caller, std::string_
 
 void TkPlugin::forgive_all(const BotContext& bot, const Client& caller, std::string_view) {
     int count = 0;
-    for (TeamKill& kill : suffered_[visit_of(caller)]) {
+    for (TeamKill& kill : kills_by_victim_[visit_of(caller)]) {
         if (!std::exchange(kill.forgiven, true)) ++count;
     }
     if (count == 0) return bot.message(*caller.cid, "^7Nothing to forgive");
@@ -122,7 +122,7 @@ void TkPlugin::forgive_all(const BotContext& bot, const Client& caller, std::str
 }
 
 void TkPlugin::list(const BotContext& bot, const Client& caller, std::string_view) {
-    TeamKills kills = suffered_[visit_of(caller)];
+    TeamKills kills = kills_by_victim_[visit_of(caller)];
     if (kills.empty()) return bot.message(*caller.cid, "^7No team kills recorded against you");
     std::erase_if(kills, &TeamKill::forgiven);
     if (kills.empty()) return bot.message(*caller.cid, "^7No unforgiven team kills against you");
@@ -132,7 +132,7 @@ void TkPlugin::list(const BotContext& bot, const Client& caller, std::string_vie
     }
 }
 
-void TkPlugin::own_standing(const BotContext& bot, const Client& caller, std::string_view) {
+void TkPlugin::show_own_count(const BotContext& bot, const Client& caller, std::string_view) {
     const std::uint32_t count = count_unforgiven(visit_of(caller));
     const std::uint32_t left =
         settings().max_team_kills - std::min(count, settings().max_team_kills);
@@ -141,8 +141,8 @@ void TkPlugin::own_standing(const BotContext& bot, const Client& caller, std::st
         fmt::format("^7You have ^1{} ^7unforgiven TKs. ^3{} ^7more before kick.", count, left));
 }
 
-void TkPlugin::last_one(const BotContext& bot, const Client& caller, std::string_view) {
-    const TeamKills& kills = suffered_[visit_of(caller)];
+void TkPlugin::show_last(const BotContext& bot, const Client& caller, std::string_view) {
+    const TeamKills& kills = kills_by_victim_[visit_of(caller)];
     if (kills.empty()) return bot.message(*caller.cid, "^7No one has team killed you");
     bot.message(*caller.cid, fmt::format("^7Last TK: ^3{} ^7({}^7)", kills.back().attacker_name,
                                          kills.back().forgiven ? "^2forgiven" : "^1not forgiven"));
@@ -159,8 +159,8 @@ void TkPlugin::clear_player(const BotContext& bot, const Client& caller,
         return refuse(fmt::format("^7Multiple matches for ^3{}^7. Be more specific.", argument));
     }
     const Visit player = visit_of(found.front());
-    attackers_.forget(player.slot);
-    for (auto& [victim, kills] : suffered_) {
+    attackers_.erase(player.slot);
+    for (auto& [victim, kills] : kills_by_victim_) {
         std::erase_if(kills, [&](const TeamKill& kill) { return kill.attacker == player; });
     }
     bot.say(fmt::format("^7TK records cleared for ^2{}", found.front().name));

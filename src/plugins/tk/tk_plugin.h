@@ -20,12 +20,12 @@ struct TkSettings {
             setting("max_team_kills", &TkSettings::max_team_kills, "Team kills until the kick",
                     "Only those of the round that the victims have not forgiven count"),
             setting("max_team_damage", &TkSettings::max_team_damage, "Team damage until the kick",
-                    "All the harm done to team mates in one round"));
+                    "Total damage to team mates in one round"));
     }
 };
 
-// Kicks players who keep killing or hurting their team mates. Victims may forgive; every round
-// begins with a clean record.
+// Kicks players for repeated team kills or excessive team damage. Victims can forgive kills. The
+// counts are reset at each round start.
 class TkPlugin : public PluginWith<TkSettings> {
 public:
     TkPlugin();
@@ -59,15 +59,15 @@ private:
     void forgive(const BotContext& bot, const Client& caller, std::string_view argument);
     void forgive_all(const BotContext& bot, const Client& caller, std::string_view argument);
     void list(const BotContext& bot, const Client& caller, std::string_view argument);
-    void own_standing(const BotContext& bot, const Client& caller, std::string_view argument);
-    void last_one(const BotContext& bot, const Client& caller, std::string_view argument);
+    void show_own_count(const BotContext& bot, const Client& caller, std::string_view argument);
+    void show_last(const BotContext& bot, const Client& caller, std::string_view argument);
     void clear_player(const BotContext& bot, const Client& caller, std::string_view argument);
 
     std::uint32_t count_unforgiven(const Visit& attacker);
 
     PerPlayer<Attacker> attackers_;
     // Kept after the victim leaves, because the kills still count against the attacker.
-    std::map<Visit, TeamKills> suffered_;
+    std::map<Visit, TeamKills> kills_by_victim_;
 };
 
 }  // namespace qv

@@ -48,7 +48,7 @@ void VpncheckPlugin::on_startup() {
 }
 
 void VpncheckPlugin::check(const Event& event, const BotContext& bot) {
-    const auto player = introduced_by(event, bot);
+    const auto player = identified_player(event, bot);
     const auto address = player && player->ip ? ip_to_u32(*player->ip) : std::nullopt;
     if (!address) return;
     const bool is_blocked = std::ranges::any_of(blocked_, [&](const Range& range) {

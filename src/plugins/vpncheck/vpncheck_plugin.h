@@ -21,7 +21,7 @@ struct VpncheckSettings {
     }
 };
 
-// Keeps out players whose address belongs to a VPN or proxy that the administrator has listed.
+// Kicks players whose address is in a configured VPN or proxy range.
 class VpncheckPlugin : public PluginWith<VpncheckSettings> {
 public:
     VpncheckPlugin();

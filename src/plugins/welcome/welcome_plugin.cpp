@@ -15,7 +15,7 @@ WelcomePlugin::WelcomePlugin()
                                .description = "Greets new and returning players",
                                .after_plugins = {"admin"}}) {
     on({"EVT_CLIENT_AUTH"}, &WelcomePlugin::greet);
-    on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY"}, &WelcomePlugin::answer);
+    on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY"}, &WelcomePlugin::on_chat);
 }
 
 void WelcomePlugin::on_startup() {
@@ -37,9 +37,9 @@ void WelcomePlugin::greet(const Event& event, const BotContext& bot) {
         bot.say(replace_all(player->greeting, "$name", player->name));
         log::info("Custom greeting displayed", who);
     } else if (player->last_visit) {
-        const std::string to_the_minute = sql_time(*player->last_visit).substr(0, 16);
-        bot.message(*player->cid, format_message(settings().returning_player_message, player->name,
-                                                 to_the_minute));
+        const std::string last_visit = sql_time(*player->last_visit).substr(0, 16);
+        bot.message(*player->cid,
+                    format_message(settings().returning_player_message, player->name, last_visit));
         log::info("Welcome back message sent", who);
     } else {
         bot.message(*player->cid, format_message(settings().new_player_message, player->name, {}));
@@ -47,7 +47,7 @@ void WelcomePlugin::greet(const Event& event, const BotContext& bot) {
     }
 }
 
-void WelcomePlugin::answer(const Event& event, const BotContext& bot) {
+void WelcomePlugin::on_chat(const Event& event, const BotContext& bot) {
     const std::string* text = event.text();
     const auto player = player_in(bot, event.client_id);
     if (!text || !text->starts_with('!') || !player) return;

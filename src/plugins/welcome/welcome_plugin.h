@@ -18,15 +18,15 @@ struct WelcomeSettings {
     static auto table() {
         return std::tuple(
             setting("new_player_message", &WelcomeSettings::new_player_message, "New players",
-                    "Told to a player on his first visit; $name is his name"),
+                    "Sent to a player on his first visit; $name is his name"),
             setting("returning_player_message", &WelcomeSettings::returning_player_message,
                     "Returning players",
-                    "Told to a player who was here before; $last_visit is when he left"));
+                    "Sent to a player who was here before; $last_visit is when he left"));
     }
 };
 
-// Greets each player once when he has come: in private, or in public chat with the greeting that he
-// has chosen for himself with "!setgreeting".
+// Greets each player once per connection: privately, or in public chat if he has set his own
+// greeting with "!setgreeting".
 class WelcomePlugin : public PluginWith<WelcomeSettings> {
 public:
     WelcomePlugin();
@@ -38,7 +38,7 @@ public:
 
 private:
     void greet(const Event& event, const BotContext& bot);
-    void answer(const Event& event, const BotContext& bot);
+    void on_chat(const Event& event, const BotContext& bot);
     std::string set_greeting(const BotContext& bot, const Client& player, std::string_view text);
 
     PerPlayer<bool> is_welcomed_;

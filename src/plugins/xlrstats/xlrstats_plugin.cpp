@@ -17,7 +17,7 @@ namespace {
 
 constexpr std::size_t shown_players = 10;
 
-struct Figures {
+struct Counters {
     std::string name;
     std::int64_t kills = 0;
     std::int64_t deaths = 0;
@@ -28,22 +28,22 @@ struct Figures {
     }
 };
 
-std::int64_t counted(const Client& player, std::string_view variable) {
+std::int64_t counter(const Client& player, std::string_view variable) {
     const Json* value = player.get_var("xlrstats", variable);
     return value && value->is_number_integer() ? value->get<std::int64_t>() : 0;
 }
 
-void add_one(const BotContext& bot, std::int64_t slot, std::string_view variable) {
+void increment(const BotContext& bot, std::int64_t slot, std::string_view variable) {
     bot.clients.update(slot_text(slot), [&](Client& player) {
-        player.set_var("xlrstats", variable, counted(player, variable) + 1);
+        player.set_var("xlrstats", variable, counter(player, variable) + 1);
     });
 }
 
-Figures figures_of(const Client& player) {
-    Figures figures{player.name, counted(player, "kills"), counted(player, "deaths")};
+Counters counters_of(const Client& player) {
+    Counters counters{player.name, counter(player, "kills"), counter(player, "deaths")};
     const Json* skill = player.get_var("xlrstats", "skill");
-    if (skill && skill->is_number()) figures.skill = skill->get<double>();
-    return figures;
+    if (skill && skill->is_number()) counters.skill = skill->get<double>();
+    return counters;
 }
 
 }  // namespace
@@ -54,7 +54,7 @@ XlrstatsPlugin::XlrstatsPlugin()
                   .description = "Extended Live Rankings and Statistics (ELO-based skill tracking)",
                   .storage_tables = {"xlr_playerstats"}}) {
     on({"EVT_CLIENT_KILL"}, &XlrstatsPlugin::count);
-    on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY"}, &XlrstatsPlugin::answer);
+    on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY"}, &XlrstatsPlugin::on_chat);
 }
 
 void XlrstatsPlugin::on_startup() {
@@ -64,11 +64,11 @@ void XlrstatsPlugin::on_startup() {
 
 void XlrstatsPlugin::count(const Event& event, const BotContext& bot) {
     if (!event.client_id || !event.target_id || event.client_id == event.target_id) return;
-    add_one(bot, *event.client_id, "kills");
-    add_one(bot, *event.target_id, "deaths");
+    increment(bot, *event.client_id, "kills");
+    increment(bot, *event.target_id, "deaths");
 }
 
-void XlrstatsPlugin::answer(const Event& event, const BotContext& bot) {
+void XlrstatsPlugin::on_chat(const Event& event, const BotContext& bot) {
     const std::string* text = event.text();
     if (!text || !text->starts_with('!') || !event.client_id) return;
     const auto typed = words(std::string_view(*text).substr(1));
@@ -81,27 +81,27 @@ void XlrstatsPlugin::answer(const Event& event, const BotContext& bot) {
 }
 
 void XlrstatsPlugin::show_own(const BotContext& bot, const Client& player) const {
-    const Figures own = figures_of(player);
+    const Counters own = counters_of(player);
     bot.message(*player.cid, fmt::format("^3XLR Stats ^7for ^2{}: ^7Kills:^2{} ^7Deaths:^2{} "
                                          "^7Ratio:^2{:.2f} ^7Skill:^2{:.0f}",
                                          own.name, own.kills, own.deaths, own.ratio(), own.skill));
 }
 
 void XlrstatsPlugin::show_best(const BotContext& bot, std::string_view caller) const {
-    std::vector<Figures> ranked;
+    std::vector<Counters> ranked;
     for (const Client& player : bot.clients.get_all()) {
-        Figures figures = figures_of(player);
-        if (figures.kills >= settings().min_kills) ranked.push_back(std::move(figures));
+        Counters counters = counters_of(player);
+        if (counters.kills >= settings().min_kills) ranked.push_back(std::move(counters));
     }
     if (ranked.empty()) {
         return bot.message(caller,
                            fmt::format("^3Top Stats: ^7No players with {} or more kills yet",
                                        settings().min_kills));
     }
-    std::ranges::stable_sort(ranked, std::greater(), &Figures::skill);
+    std::ranges::stable_sort(ranked, std::greater(), &Counters::skill);
     bot.message(caller, "^3--- Top Players by Skill ---");
     for (std::size_t i = 0; i < std::min(ranked.size(), shown_players); ++i) {
-        const Figures& player = ranked[i];
+        const Counters& player = ranked[i];
         bot.message(caller, fmt::format("^7{}. ^2{} ^7- Skill:^3{:.0f} ^7K:^2{} ^7D:^1{} "
                                         "^7R:^3{:.2f}",
                                         i + 1, player.name, player.skill, player.kills,

@@ -18,13 +18,13 @@ struct XlrstatsSettings {
                           setting("assist_bonus", &XlrstatsSettings::assist_bonus, "Assist bonus",
                                   "Reserved for rating players; changes nothing yet")
                               .steps(0.1),
-                          setting("min_kills", &XlrstatsSettings::min_kills, "Kills at least",
-                                  "Who has fewer is not ranked"));
+                          setting("min_kills", &XlrstatsSettings::min_kills, "Minimum kills",
+                                  "Players with fewer kills are not ranked"));
     }
 };
 
-// Ranks the players who are here: "!xlrstats" and "!xlrtopstats". The figures are variables on the
-// players' records and go with them.
+// Ranks the connected players: "!xlrstats" and "!xlrtopstats". The counters are player variables
+// and are lost on disconnect.
 class XlrstatsPlugin : public PluginWith<XlrstatsSettings> {
 public:
     XlrstatsPlugin();
@@ -32,7 +32,7 @@ public:
 
 private:
     void count(const Event& event, const BotContext& bot);
-    void answer(const Event& event, const BotContext& bot);
+    void on_chat(const Event& event, const BotContext& bot);
     void show_own(const BotContext& bot, const Client& player) const;
     void show_best(const BotContext& bot, std::string_view caller) const;
 };

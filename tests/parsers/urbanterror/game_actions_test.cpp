@@ -12,7 +12,7 @@ using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-// The adapter against a game server, with a short reply window.
+// The adapter against a simulated game server.
 struct GameActions : testing::Test {
     test::GameServer server;
     RconClient rcon = server.unpaced_client();
@@ -20,7 +20,7 @@ struct GameActions : testing::Test {
     UrbanTerrorParser game{rcon, events};
 };
 
-TEST_F(GameActions, SendTheCommandsThatTheGameKnows) {
+TEST_F(GameActions, send_the_expected_commands) {
     game.say("hi \"all\"; quit");
     game.message("2", "hi there");
     game.kick("7", "too loud");
@@ -36,14 +36,14 @@ TEST_F(GameActions, SendTheCommandsThatTheGameKnows) {
     EXPECT_EQ(server.cvar("g_gravity"), "700");
 }
 
-TEST_F(GameActions, KeepTextsOnOneLineAndPlaceholdersInThemAsTheyAre) {
+TEST_F(GameActions, flatten_line_breaks_and_do_not_expand_placeholders_in_texts) {
     game.message("2", "one\ntwo %(cid)s\r\tthree");
     game.set_cvar("g_motd", "%(name)s");
     EXPECT_THAT(server.commands(),
                 ElementsAre("tell 2 one two %(cid)s  three", "set g_motd \"%(name)s\""));
 }
 
-TEST_F(GameActions, RefuseWhatIsNoSlotNoVariableOrWouldBeObeyed) {
+TEST_F(GameActions, reject_invalid_slots_variables_and_command_names) {
     for (const char* cid : {"", "3; quit", "-1", "+3", "1000", "3\n", "Rico"}) {
         EXPECT_THROW(game.kick(cid, ""), Error) << cid;
         EXPECT_THROW(game.message(cid, "hi"), Error) << cid;
@@ -56,7 +56,7 @@ TEST_F(GameActions, RefuseWhatIsNoSlotNoVariableOrWouldBeObeyed) {
     EXPECT_THAT(server.commands(), IsEmpty());
 }
 
-TEST_F(GameActions, ReadMapAndPlayers) {
+TEST_F(GameActions, read_map_and_players) {
     server.join(0, {.name = "Ana"});
     server.join(11, {.name = "Rico the Great", .auth = "rico", .armband = "255 0 0"});
     EXPECT_EQ(game.get_map(), "ut4_casa");
@@ -68,7 +68,7 @@ TEST_F(GameActions, ReadMapAndPlayers) {
     EXPECT_EQ(rico.cg_rgb, "255 0 0");
 }
 
-TEST_F(GameActions, SilenceIsNoFailure) {
+TEST_F(GameActions, treat_silence_as_no_error) {
     server.ignore();
     EXPECT_NO_THROW(game.kick("7", ""));
     EXPECT_EQ(game.get_map(), "");

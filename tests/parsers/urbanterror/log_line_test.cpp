@@ -20,7 +20,7 @@ std::string slot_text(std::optional<std::int64_t> slot) {
     return slot ? std::to_string(*slot) : "-";
 }
 
-// "EVT_CLIENT_SAY 3 - Text(...)": key, who acted, who was acted upon, what.
+// "EVT_CLIENT_SAY 3 - Text(...)": key, client, target, data.
 std::string read(std::string_view line) {
     const ParsedAction action = reader.read({std::string(line), {}, std::string(line)});
     if (std::holds_alternative<Ignored>(action)) return "ignored";
@@ -40,12 +40,12 @@ struct Case {
 
 class LogLines : public testing::TestWithParam<Case> {};
 
-TEST_P(LogLines, BecomeEvents) {
+TEST_P(LogLines, become_events) {
     EXPECT_EQ(read(GetParam().line), GetParam().event);
 }
 
 INSTANTIATE_TEST_SUITE_P(
-    Fights, LogLines,
+    Combat, LogLines,
     testing::Values(
         Case{
             " 12:34 Kill: 2 5 19: Rico killed Ana by UT_MOD_M4",
@@ -70,7 +70,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"ClientSpawn: 3", "EVT_CLIENT_SPAWN 3 - Empty"}));
 
 INSTANTIATE_TEST_SUITE_P(
-    Talk, LogLines,
+    Chat, LogLines,
     testing::Values(Case{"say: 3 Rico: !help: now", R"(EVT_CLIENT_SAY 3 - Text("!help: now"))"},
                     Case{"say:3 Rico the Great:hi", R"(EVT_CLIENT_SAY 3 - Text("hi"))"},
                     Case{"sayteam: 12 Åsa: \"olé\"", R"(EVT_CLIENT_TEAM_SAY 12 - Text("\"olé\""))"},
@@ -79,7 +79,7 @@ INSTANTIATE_TEST_SUITE_P(
                          R"(EVT_CLIENT_CALLVOTE 3 - Text("map ut4_casa"))"}));
 
 INSTANTIATE_TEST_SUITE_P(
-    ComingAndGoing, LogLines,
+    Connections, LogLines,
     testing::Values(
         Case{"ClientConnect: 3", "EVT_CLIENT_CONNECT 3 - Empty"},
         Case{"ClientConnect: 99999999999999999999", "EVT_CLIENT_CONNECT 0 - Empty"},
@@ -95,7 +95,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{R"(ClientUserinfoChanged: 3 n\Rico\t\1)",
              R"(EVT_CLIENT_INFO_CHANGE 3 - Text("[[\"n\",\"Rico\"],[\"t\",\"1\"]]"))"},
         Case{"AccountValidated: 3 - Rico - rico77 - 6", R"(EVT_CLIENT_AUTH 3 - Text("rico77"))"},
-        // A name that pretends to be the account of somebody else.
+        // A name crafted to claim another player's account.
         Case{"AccountValidated: 3 - x - owner - 9 - rico77 - 6",
              R"(EVT_CLIENT_AUTH 3 - Text("rico77"))"},
         Case{"AccountValidated: 3 - x - owner - rico77 - ",
@@ -103,7 +103,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"AccountRejected: 3 - Rico - no account", "ignored"}));
 
 INSTANTIATE_TEST_SUITE_P(
-    TheGame, LogLines,
+    GameFlow, LogLines,
     testing::Values(Case{R"(  0:00 InitGame: \sv_hostname\x\mapname\ut4_casa\mapname\other)",
                          R"(EVT_GAME_MAP_CHANGE - - MapChange { old: None, new: "ut4_casa" })"},
                     Case{R"(InitGame: \sv_hostname\mapname)",
@@ -116,7 +116,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Case{"", "unrecognized"}, Case{"  1:02 -----------", "unrecognized"},
                     Case{" 12:34", "unrecognized"}, Case{"12: Kill", "unrecognized"}));
 
-TEST(InfoString, KeepsOrderDuplicatesAndEmptyTexts) {
+TEST(InfoString, keeps_order_duplicates_and_empty_texts) {
     EXPECT_THAT(parse_info_string(R"(\n\Foo\t\1)"), ElementsAre(Pair("n", "Foo"), Pair("t", "1")));
     EXPECT_THAT(parse_info_string(R"(n\Foo\n\\x)"), ElementsAre(Pair("n", "Foo"), Pair("n", "")));
     EXPECT_THAT(parse_info_string(""), IsEmpty());

@@ -10,7 +10,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::Pair;
 
-TEST(StatusReply, GivesOnePlayerARowWhateverTheNameHolds) {
+TEST(StatusReply, parses_rows_with_unusual_names) {
     const auto players = read_status(
         "map: ut4_casa\r\n"
         "num score ping name            lastmsg address               qport rate\r\n"
@@ -56,7 +56,7 @@ TEST(PlayerInfoReply, ignores_identity_keys_that_the_player_appended) {
     EXPECT_EQ(read_player_info("3", "ip bot").ip, "bot");
 }
 
-TEST(PlayersReply, GivesTheTeams) {
+TEST(PlayersReply, gives_the_teams) {
     const auto teams = read_player_teams(
         "Map: ut4_casa TEAM:RED\nPlayers: 3\n"
         "2:Rico TEAM:BLUE TEAM:RED KILLS:3\n 10:Ana: x TEAM: BLUE\n3:Bo\n4:Cy TEAM:");
@@ -68,21 +68,21 @@ TEST(PlayersReply, GivesTheTeams) {
     EXPECT_EQ(teams[2].team, Team::Unknown);
 }
 
-TEST(ServerInfoReply, GivesNamesAndValues) {
+TEST(ServerInfoReply, gives_names_and_values) {
     EXPECT_THAT(read_server_info("Server info settings:\n"
                                  "sv_hostname         My  server \r\n"
                                  "\ng_nextmap\nmapname a\nmapname ut4_casa"),
                 ElementsAre(Pair("mapname", "ut4_casa"), Pair("sv_hostname", "My  server")));
 }
 
-TEST(VariableReply, GivesTheValueWithoutItsClosingColour) {
+TEST(VariableReply, gives_the_value_without_its_closing_colour) {
     EXPECT_EQ(read_cvar_value("\"g_gametype\" is:\"4^7\" default:\"0^7\"\n"), "4");
     EXPECT_EQ(read_cvar_value("\"motd\" is:\"^1red^7\""), "^1red");
     EXPECT_EQ(read_cvar_value("\"motd\" is:\"^7\" default:\"x^7\""), "");
     EXPECT_EQ(read_cvar_value("Unknown command \"motd\""), std::nullopt);
 }
 
-TEST(MapFilesReply, GivesMapNames) {
+TEST(MapFilesReply, gives_map_names) {
     EXPECT_THAT(read_map_names("maps/ut4_turnpike.bsp\r\nut4_casa.bsp \nmaps/x.bsp.bsp\n.bsp\n"
                                "maps/UP.BSP\n5 files listed"),
                 ElementsAre("ut4_turnpike", "ut4_casa", "x"));

@@ -19,7 +19,7 @@
 #include "support/eventually.h"
 #include "support/temp_dir.h"
 
-// Plugins that write to files, wait for web services or take their time with the game server.
+// Plugins that do file, HTTP or RCON work in the background.
 namespace qv {
 namespace {
 
@@ -35,7 +35,7 @@ using testing::Not;
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// A web service on a loopback port, which keeps what it is asked.
+// An HTTP service on a loopback port that records its requests.
 class WebService {
 public:
     using Answer = std::function<Response(const Request&)>;
@@ -59,12 +59,12 @@ private:
     net::HttpServer server_;
 };
 
-Response never(const Request& request) {
+Response never_respond(const Request& request) {
     sleep_for(1h, request.stop);
     return {};
 }
 
-// Everybody gets his answer while a service keeps the bot waiting, and the bot can end.
+// Chat commands are answered, and the bot can stop, while the service hangs.
 void expect_quick_answers(std::vector<PluginConfig> plugins, WebService& service) {
     auto started = Clock::now();
     {
@@ -80,7 +80,7 @@ void expect_quick_answers(std::vector<PluginConfig> plugins, WebService& service
     EXPECT_LT(Clock::now() - started, 2s);
 }
 
-TEST(Discord, TellsWhatHappensOnTheServer) {
+TEST(Discord, relays_game_events) {
     WebService service([](const Request&) { return Response::text(204, ""); });
     BotGame game{{{.name = "discord",
                    .settings = Json{{"webhook_url", service.url("/rest")},
@@ -125,7 +125,7 @@ TEST(Discord, TellsWhatHappensOnTheServer) {
     EXPECT_FALSE(service.next(100ms));
 }
 
-TEST(Discord, DropsNoticesThatComeTooSoon) {
+TEST(Discord, applies_its_rate_limit) {
     WebService service([](const Request&) { return Response::text(500, "broken"); });
     const log::Capture log;
     BotGame game{{{.name = "discord",
@@ -144,7 +144,7 @@ TEST(Discord, DropsNoticesThatComeTooSoon) {
                 HasSubstr("Discord webhook returned non-success status status=500 category=chat"));
 }
 
-TEST(Discord, KeepsItsAddressesSecret) {
+TEST(Discord, never_logs_its_urls) {
     for (const char* url : {"http://127.0.0.1:1/s3cret", "http://s3cret.invalid/", "s3cret://x",
                             "http://s3cret:x/"}) {
         const log::Capture log;
@@ -158,8 +158,8 @@ TEST(Discord, KeepsItsAddressesSecret) {
     }
 }
 
-TEST(Discord, KeepsNobodyWaiting) {
-    WebService service(never);
+TEST(Discord, does_not_block_the_event_thread) {
+    WebService service(never_respond);
     expect_quick_answers({{.name = "discord", .settings = Json{{"webhook_url", service.url("/")}}}},
                          service);
 }
@@ -170,7 +170,7 @@ PluginConfig geowelcome(const WebService& service) {
                              {"welcome_message", "$name: $country [$country_code]"}}};
 }
 
-TEST(Geowelcome, SaysWhatTheServiceTells) {
+TEST(Geowelcome, announces_the_country_from_the_service) {
     struct Case {
         int status;
         std::string body;
@@ -201,7 +201,7 @@ TEST(Geowelcome, SaysWhatTheServiceTells) {
     }
 }
 
-TEST(Geowelcome, AsksNothingAboutLocalAddresses) {
+TEST(Geowelcome, skips_local_addresses) {
     WebService service([](const Request&) { return Response::text(200, "{}"); });
     BotGame game{{geowelcome(service)}};
     int slot = 1;
@@ -213,7 +213,7 @@ TEST(Geowelcome, AsksNothingAboutLocalAddresses) {
     EXPECT_TRUE(service.next());
 }
 
-TEST(Geowelcome, SaysNothingAboutWhoHasLeft) {
+TEST(Geowelcome, does_not_announce_a_player_who_has_left) {
     Queue<int> answer(1);
     WebService service([&](const Request&) {
         answer.pop_for(5s);
@@ -227,12 +227,12 @@ TEST(Geowelcome, SaysNothingAboutWhoHasLeft) {
     EXPECT_EQ(game.server.wait_for_any("say ", 300ms), "");
 }
 
-TEST(Geowelcome, KeepsNobodyWaiting) {
-    WebService service(never);
+TEST(Geowelcome, does_not_block_the_event_thread) {
+    WebService service(never_respond);
     expect_quick_answers({geowelcome(service)}, service);
 }
 
-TEST(Mapconfig, GivesEachMapItsSettings) {
+TEST(Mapconfig, applies_the_settings_of_the_new_map) {
     BotGame game{{{.name = "mapconfig"}}};
     MapConfig config;
     config.map_name = "ut4_abbey";
@@ -266,10 +266,10 @@ TEST(Mapconfig, GivesEachMapItsSettings) {
     EXPECT_THAT(log.text(), Not(HasSubstr("s3cret")));
 }
 
-TEST(Mapconfig, ChangesTheGameTypeOnlyWhereItMust) {
+TEST(Mapconfig, changes_the_game_type_only_when_needed) {
     struct Case {
         const char* supported;
-        std::optional<std::string> standard;
+        std::optional<std::string> default_type;
         std::optional<std::string> running;
         std::vector<std::string> commands;
     };
@@ -283,13 +283,13 @@ TEST(Mapconfig, ChangesTheGameTypeOnlyWhereItMust) {
         MapConfig config;
         config.gametype = "3";
         config.supported_gametypes = c.supported;
-        config.default_gametype = c.standard;
+        config.default_gametype = c.default_type;
         EXPECT_EQ(mapconfig::build_commands(config, c.running), c.commands)
             << c.supported << " running " << c.running.value_or("nothing");
     }
 }
 
-TEST(Chatlogger, KeepsWhatIsSaid) {
+TEST(Chatlogger, writes_chat_to_the_file_and_the_store) {
     test::TempDir folder;
     const auto logs = folder / "logs/chat";
     BotGame game{{{.name = "chatlogger", .settings = Json{{"log_dir", logs.string()}}}}};
@@ -316,7 +316,7 @@ TEST(Chatlogger, KeepsWhatIsSaid) {
                 testing::UnorderedElementsAre("^1Rico SAY ^2hello", "^1Rico TEAM !login ********"));
 }
 
-TEST(Chatlogger, StoresChatWhenThereIsNoRoomForFiles) {
+TEST(Chatlogger, stores_chat_when_the_directory_cannot_be_created) {
     test::TempDir folder;
     replace_file(folder / "file", "");
     const log::Capture log;

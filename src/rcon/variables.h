@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-// The variables of the game server.
+// Helpers for game server variables (cvars).
 namespace qv {
 
 // Whether the character is valid in a variable name.

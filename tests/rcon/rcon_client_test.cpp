@@ -74,7 +74,7 @@ TEST(RconPacing, gets_the_commands_of_all_threads_and_copies_past_the_flood_limi
         std::vector<std::jthread> senders;
         for (int i = 0; i < 8; ++i) senders.emplace_back([rcon] { rcon.execute("say hi"); });
     };
-    send_from_threads(RconClient(server.address(), server.password()));
+    send_from_threads({server.address(), server.password(), RconTiming{.silence_timeout = 30s}});
     EXPECT_EQ(server.commands().size(), 8u);
     EXPECT_EQ(server.flood_drops(), 0);
 

@@ -14,6 +14,7 @@
 #include "base/thread.h"
 #include "parsers/urbanterror/log_line.h"
 #include "record/table.h"
+#include "support/eventually.h"
 
 namespace qv::test {
 
@@ -32,13 +33,43 @@ int team_number(Team team) {
     }
 }
 
-// The kernel's receive time, so that the flood limit does not depend on when this thread runs.
-std::chrono::nanoseconds arrival_time(msghdr& message) {
+struct Datagram {
+    std::string bytes;
+    sockaddr_storage peer{};
+    socklen_t peer_length = 0;
+    // The kernel's time stamp, so that the flood limit does not depend on when a thread runs.
+    std::chrono::nanoseconds arrival{};
+};
+
+// Blocks. An error gives an empty datagram.
+Datagram receive(int socket) {
+    Datagram datagram{.bytes = std::string(65536, '\0')};
+    iovec data{datagram.bytes.data(), datagram.bytes.size()};
+    alignas(cmsghdr) char control[CMSG_SPACE(sizeof(timespec))] = {};
+    msghdr message{&datagram.peer, sizeof datagram.peer, &data, 1, control, sizeof control, 0};
+    datagram.bytes.resize(std::max<ssize_t>(::recvmsg(socket, &message, 0), 0));
+    datagram.peer_length = message.msg_namelen;
     timespec time{};
-    if (const cmsghdr* control = CMSG_FIRSTHDR(&message)) {
-        std::memcpy(&time, CMSG_DATA(control), sizeof time);
+    if (const cmsghdr* header = CMSG_FIRSTHDR(&message)) {
+        std::memcpy(&time, CMSG_DATA(header), sizeof time);
     }
-    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+    datagram.arrival = std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+    return datagram;
+}
+
+void send_empty_datagram(int socket, const SocketAddress& to) {
+    ::sendto(socket, "", 0, 0, reinterpret_cast<const sockaddr*>(&to.storage), to.length);
+}
+
+// The kernel starts time-stamping asynchronously; until then it stamps a datagram when it is read.
+void enable_time_stamps(int socket, const SocketAddress& own) {
+    const int enable = 1;
+    ::setsockopt(socket, SOL_SOCKET, SO_TIMESTAMPNS, &enable, sizeof enable);
+    eventually([&] {
+        send_empty_datagram(socket, own);
+        const auto before_read = std::chrono::system_clock::now().time_since_epoch();
+        return receive(socket).arrival <= before_read;
+    });
 }
 
 }  // namespace
@@ -59,9 +90,8 @@ GameServer::GameServer(GameServerOptions options) : options_(std::move(options))
         ::getsockname(socket_.get(), generic, &length) != 0) {
         throw Error(system_error_text(errno));
     }
-    const int enable = 1;
-    ::setsockopt(socket_.get(), SOL_SOCKET, SO_TIMESTAMPNS, &enable, sizeof enable);
     port_ = ntohs(address.sin_port);
+    enable_time_stamps(socket_.get(), this->address());
 
     cvars_ = {{"sv_hostname", "Quorvane test server"},
               {"sv_maxclients", std::to_string(options_.max_clients)},
@@ -81,26 +111,14 @@ GameServer::~GameServer() = default;
 
 void GameServer::serve(const std::stop_token& stop) {
     // An empty datagram wakes the thread when it is to stop.
-    const SocketAddress own = address();
-    const std::stop_callback wake(stop, [&] {
-        ::sendto(socket_.get(), "", 0, 0, reinterpret_cast<const sockaddr*>(&own.storage),
-                 own.length);
-    });
-    std::vector<char> buffer(65536);
-    while (true) {
-        sockaddr_storage peer{};
-        iovec data{buffer.data(), buffer.size()};
-        alignas(cmsghdr) char control[CMSG_SPACE(sizeof(timespec))];
-        msghdr message{&peer, sizeof peer, &data, 1, control, sizeof control, 0};
-        const ssize_t size = ::recvmsg(socket_.get(), &message, 0);
-        if (stop.stop_requested()) return;
-        if (size < 0) continue;
-        const auto datagrams =
-            handle_request({buffer.data(), static_cast<size_t>(size)}, arrival_time(message));
+    const std::stop_callback wake(stop, [&] { send_empty_datagram(socket_.get(), address()); });
+    while (!stop.stop_requested()) {
+        const Datagram request = receive(socket_.get());
+        const std::vector<std::string> replies = handle_request(request.bytes, request.arrival);
         do {
-            for (const std::string& datagram : datagrams) {
-                ::sendto(socket_.get(), datagram.data(), datagram.size(), 0,
-                         reinterpret_cast<sockaddr*>(&peer), message.msg_namelen);
+            for (const std::string& reply : replies) {
+                ::sendto(socket_.get(), reply.data(), reply.size(), 0,
+                         reinterpret_cast<const sockaddr*>(&request.peer), request.peer_length);
             }
         } while (repeats_reply_ && !stop.stop_requested());
     }

@@ -29,7 +29,7 @@ std::vector<StatusPlayer> read_status(std::string_view reply);
 // Whether the reply contains the player table, even an empty one.
 bool has_status_header(std::string_view reply);
 
-// The answer to "dumpuser". Missing values are empty. Of a repeated "ip", "cl_guid", "name" or
+// The reply to "dumpuser". Missing values are empty. Of a repeated "ip", "cl_guid", "name" or
 // "authl" key the first counts: a player can append keys of his own.
 struct PlayerInfo {
     std::string cid;  // the queried slot
@@ -48,21 +48,21 @@ PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs);
 // The pairs of an "EVT_CLIENT_INFO_CHANGE"; empty when its data has another form.
 UserInfo read_userinfo(const Event& event);
 
-// The teams in the answer to "players".
+// The teams in the reply to "players".
 struct PlayerTeam {
     std::string slot;
     Team team = Team::Unknown;
 };
 std::vector<PlayerTeam> read_player_teams(std::string_view reply);
 
-// The variables in the answer to "serverinfo", by name.
+// The variables in the reply to "serverinfo", by name.
 std::map<std::string, std::string> read_server_info(std::string_view reply);
 
 // The value in the reply to a variable name, without its trailing colour code. Nothing when the
 // reply contains no value.
 std::optional<std::string> read_cvar_value(std::string_view reply);
 
-// The map names in the answer to "fdir *.bsp", in its order.
+// The map names in the reply to "fdir *.bsp", in its order.
 std::vector<std::string> read_map_names(std::string_view reply);
 
 }  // namespace qv

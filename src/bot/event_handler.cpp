@@ -1,7 +1,9 @@
 #include "bot/event_handler.h"
 
 #include <algorithm>
+#include <chrono>
 #include <exception>
+#include <thread>
 #include <utility>
 
 #include "base/log.h"
@@ -15,6 +17,9 @@ namespace {
 constexpr IdentifyOptions on_connect_options{
     "CONNECT: get_client_by_guid failed — skipping DB insert to avoid duplicate row",
     "Failed to save new client", "Failed to save client on connect"};
+
+// Time for the log reader to queue the line that follows a ClientConnect.
+constexpr std::chrono::milliseconds next_line_wait{20};
 
 // The parser splits a chat line at its first colon, which is wrong for a name that contains one.
 void split_chat_after_name(Event& event, const Clients& clients) {
@@ -105,6 +110,7 @@ void EventHandler::on_map_change(const MapChange& change) {
 void EventHandler::on_connect(const std::string& cid) {
     awaiting_userinfo_.insert(cid);
     // A map change reconnects everyone; one "dumpuser" each would delay the admins' commands.
+    if (bot_.clients.get_by_cid(cid) && !peek_()) std::this_thread::sleep_for(next_line_wait);
     if (const auto logged = peek_userinfo(cid); logged && is_reconnect(*logged)) {
         return admit(*logged);
     }
@@ -136,7 +142,11 @@ bool EventHandler::is_reconnect(const PlayerInfo& logged) const {
 }
 
 void EventHandler::admit(const PlayerInfo& info) {
-    Client player = identify(bot_.storage, info, on_connect_options);
+    // Two store writes for each player of a full server would delay commands at every map change.
+    const auto known = bot_.clients.get_by_cid(info.cid);
+    IdentifyOptions options = on_connect_options;
+    options.saves_sighting = !known || !known->awaits_reconnect || !is_already_stored(*known, info);
+    Client player = identify(bot_.storage, info, options);
     player.log_position = log_position_;
     // Plugins cannot judge a player of whom nothing is known. The poller asks again.
     const bool is_known = !player.guid.empty() || !player.name.empty();

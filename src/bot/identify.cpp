@@ -55,7 +55,7 @@ std::optional<Client> find_or_insert(Storage& storage, const Client& reported,
 }
 
 void save_sighting(Storage& storage, const Client& player, const IdentifyOptions& options) {
-    if (options.counts_alias && !player.name.empty()) {
+    if (!player.name.empty()) {
         try {
             storage.save_alias(player.id, player.name);
         } catch (const std::exception& error) {
@@ -90,9 +90,14 @@ Client identify(Storage& storage, const PlayerInfo& info, const IdentifyOptions&
     std::optional<Client> player = find_or_insert(storage, reported, options);
     if (!player) return reported;
     merge_info(*player, info);
-    save_sighting(storage, *player, options);
+    if (options.saves_sighting) save_sighting(storage, *player, options);
     player->banned = check_ban(storage, *player);
     return *std::move(player);
+}
+
+bool is_already_stored(const Client& player, const PlayerInfo& info) {
+    return player.id > 0 && player.guid == info.guid && player.name == info.name &&
+           player.ip == ip_address(info.ip);
 }
 
 PlayerInfo query_player_info(const BotContext& bot, const std::string& cid) {

@@ -16,13 +16,17 @@ struct IdentifyOptions {
     std::string_view lookup_failed;
     std::string_view insert_failed;
     std::string_view save_failed;
-    bool counts_alias = true;
+    // False for a connection that was stored already: its alias is not counted again.
+    bool saves_sighting = true;
 };
 
 // Returns the player's stored record, inserted if he is new, merged with what the game reports and
 // marked if he is banned. Saves the reported values and counts the name as an alias. Never throws:
 // without a GUID, or after a store error, the result has id 0 and the poller tries again.
 Client identify(Storage& storage, const PlayerInfo& info, const IdentifyOptions& options);
+
+// Whether the store already has this info, from the player's current connection.
+bool is_already_stored(const Client& player, const PlayerInfo& info);
 
 // Asks the game server for the slot's userinfo. Only `cid` is set when the server stays silent or
 // the slot is empty. Throws Error when the exchange fails.

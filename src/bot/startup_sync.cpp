@@ -49,8 +49,7 @@ void register_player(const BotContext& bot, const StatusPlayer& row) {
         const bool keeps_guid =
             log_position > 0 ? bot.clients.slots()->still_holds(*known) : info->guid.empty();
         if (keeps_guid && known->ip == ip_address(info->ip)) info->guid = known->guid;
-        options.counts_alias =
-            known->id <= 0 || known->guid != info->guid || known->name != info->name;
+        options.saves_sighting = !is_already_stored(*known, *info);
     }
     Client player = identify(bot.storage, *info, options);
     player.log_position = log_position;

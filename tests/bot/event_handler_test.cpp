@@ -215,6 +215,14 @@ TEST_F(EventHandling, gives_a_kill_by_the_world_no_attacker) {
     EXPECT_EQ(kills[0].target_id, 3);
 }
 
+TEST_F(EventHandling, does_not_count_an_alias_again_at_a_map_change) {
+    server.join(3, {.name = "Rico"});
+    handle("EVT_CLIENT_CONNECT");
+    handle_line(R"(InitGame: \mapname\ut4_casa)");
+    handle("EVT_CLIENT_CONNECT");
+    EXPECT_EQ(storage->get_aliases(clients.get_by_cid("3")->id).at(0).num_used, 1U);
+}
+
 TEST_F(EventHandling, starts_a_map) {
     game.change([](Game& now) { now.round_number = 7; });
     clients.connect("3", Client("GUID1", "Rico"));

@@ -1,9 +1,8 @@
-import { useQuery } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useReducer, useRef, useState } from 'react';
 
 import { ApiError } from '../../api/client';
 import { Feed, type FeedState, type GameEvent } from '../../api/feed';
-import { useServerQuery, useServerSource } from '../../api/server_source';
+import { type ServerSource, useServerQuery, useServerSource } from '../../api/server_source';
 import { eventText } from './event_text';
 import { type NamedEvent, SlotNames } from './slot_names';
 
@@ -39,24 +38,25 @@ export function useRecent<T>() {
   );
 }
 
+// Every server knows its map name, so an empty reply is an RCON time-out. Errors other than 500 say
+// nothing about the game server.
+async function isRconTimeout(source: ServerSource): Promise<boolean> {
+  try {
+    return (await source.getCvar('mapname')).raw === '';
+  } catch (error) {
+    return error instanceof ApiError && error.status === 500;
+  }
+}
+
 // Whether the game server has stopped answering RCON, in which case the bot's player list is stale.
-// Every server knows its map name, so an empty reply is a time-out. One time-out is tolerated,
-// because replies are late while a map loads.
+// One time-out is tolerated, because replies are late while a map loads.
 function useIsGameSilent(enabled: boolean): boolean {
-  const source = useServerSource();
-  const probe = useQuery({
-    queryKey: ['game-responds'],
-    queryFn: async () => {
-      if ((await source.getCvar('mapname')).raw === '') throw new ApiError(500, 'No reply');
-      return true;
-    },
-    enabled,
-    refetchInterval: 2 * pollInterval,
-    retry: 1,
-    retryDelay: 2_000,
-  });
-  // The query has no error while it is being repeated after a failure without data.
-  return enabled && probe.errorUpdatedAt > probe.dataUpdatedAt;
+  const probe = useServerQuery(
+    ['is-silent'],
+    async (source) => (await isRconTimeout(source)) && isRconTimeout(source),
+    { enabled, refetchInterval: 2 * pollInterval },
+  );
+  return enabled && probe.data === true;
 }
 
 export type Live = ReturnType<typeof useLive>;

@@ -2,6 +2,7 @@ import './styles/tokens.css';
 import './styles/base.css';
 import './styles/components.css';
 import './styles/layout.css';
+import './styles/fleet.css';
 
 import { createRoot } from 'react-dom/client';
 

@@ -30,6 +30,29 @@ export const areas: Area[] = [
     component: lazy(() => import('../pages/console')),
   },
   {
+    path: '/servers',
+    label: 'Servers',
+    icon: 'server',
+    only: 'master',
+    component: lazy(() => import('../pages/servers')),
+  },
+  {
+    path: '/hubs',
+    label: 'Hubs',
+    icon: 'hub',
+    only: 'master',
+    adminOnly: true,
+    component: lazy(() => import('../pages/hubs')),
+  },
+  {
+    path: '/player-groups',
+    label: 'Player groups',
+    icon: 'shield',
+    only: 'master',
+    adminOnly: true,
+    component: lazy(() => import('../pages/player_groups')),
+  },
+  {
     path: '/players',
     label: 'Players',
     icon: 'people',
@@ -55,6 +78,13 @@ export const areas: Area[] = [
     component: lazy(() => import('../pages/plugins')),
   },
   {
+    path: '/bug-reports',
+    label: 'Bug reports',
+    icon: 'bug',
+    adminOnly: true,
+    component: lazy(() => import('../pages/bug_reports')),
+  },
+  {
     path: '/settings',
     label: 'Settings',
     icon: 'sliders',
@@ -70,7 +100,9 @@ export const areas: Area[] = [
 ];
 
 // Pages that need no sign-in. They are shown without the navigation.
-export const publicPages: Pick<Area, 'path' | 'component'>[] = [];
+export const publicPages: Pick<Area, 'path' | 'component'>[] = [
+  { path: '/report-bug', component: lazy(() => import('../pages/bug_reports/public_form')) },
+];
 
 export function visibleAreas(isMaster: boolean, isAdmin: boolean): Area[] {
   const mode = isMaster ? 'master' : 'standalone';

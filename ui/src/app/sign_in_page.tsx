@@ -1,3 +1,5 @@
+import { Link } from 'wouter';
+
 import { api } from '../api/client';
 import { type Session, session, sessionExpired } from '../api/session';
 import { useStore } from '../api/store';
@@ -31,6 +33,7 @@ export function SignInPage() {
           required
         />
       </Form>
+      <Link to="/report-bug">Report a bug</Link>
     </CenteredPage>
   );
 }

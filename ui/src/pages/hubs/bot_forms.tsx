@@ -1,0 +1,203 @@
+import { useState } from 'react';
+import { useWatch } from 'react-hook-form';
+
+import { api } from '../../api/client';
+import type { ManagedServer } from '../../api/fleet';
+import { Confirm } from '../../components/confirm';
+import {
+  Checkbox,
+  CheckboxField,
+  FieldGroup,
+  NumberField,
+  TextField,
+} from '../../components/fields';
+import { FormDialog } from '../../components/form';
+import { withoutColors } from '../../components/game_text';
+import { Notice } from '../../components/states';
+import {
+  GameFields,
+  type PortCheck,
+  defaultGameSettings,
+  installing,
+  randomPassword,
+} from '../servers/game_fields';
+import { type HubResult, trackAction } from './hub_state';
+
+export interface HubBot extends ManagedServer {
+  slug: string; // names the bot's folders and services on the host
+}
+
+export interface BotDialogProps {
+  hubId: number;
+  bot: HubBot;
+  onClose: () => void;
+}
+
+export function botPath(hubId: number, bot: HubBot): string {
+  return `/hubs/${hubId}/clients/${encodeURIComponent(bot.slug)}`;
+}
+
+function HubGameFields({ hubId }: { hubId: number }) {
+  const checkPort = async (requested: number): Promise<PortCheck> => {
+    const { message, data } = await api.get<HubResult<{ suggested: number | null }>>(
+      `/hubs/${hubId}/suggest-port`,
+      { requested },
+    );
+    return { port: data.suggested ?? requested, isFree: data.suggested === requested, message };
+  };
+  return <GameFields checkPort={checkPort} />;
+}
+
+// An installation under an existing slug would replace that bot, so a taken one gets a number.
+function unusedSlug(name: string, bots: HubBot[]): string {
+  const words = withoutColors(name)
+    .toLowerCase()
+    .match(/[a-z0-9]+/g) ?? ['server'];
+  const stem = words.join('-').slice(0, 32).replace(/-$/, '');
+  let slug = stem;
+  for (let number = 2; bots.some((bot) => bot.slug === slug); number++) slug = `${stem}-${number}`;
+  return slug;
+}
+
+export function InstallBot(props: { hubId: number; bots: HubBot[]; onClose: () => void }) {
+  const { hubId, bots, onClose } = props;
+  const [values] = useState(() => ({
+    ...defaultGameSettings,
+    rcon_password: randomPassword(),
+    server_name: '',
+    withGame: true,
+  }));
+  const install = ({ server_name, withGame, ...game }: typeof values) =>
+    trackAction(
+      hubId,
+      `Installation of ${withoutColors(server_name)}`,
+      api.post(`/hubs/${hubId}/clients`, {
+        slug: unusedSlug(server_name, bots),
+        server_name,
+        game_server: withGame ? game : undefined,
+      }),
+    );
+
+  return (
+    <FormDialog
+      title="Install a server"
+      wide
+      values={values}
+      onSubmit={install}
+      submitLabel="Install"
+      onClose={onClose}
+    >
+      <TextField name="server_name" label="Name" hint="As this master lists it." required />
+      <CheckboxField
+        name="withGame"
+        label="Install a game server with the bot"
+        hint="Without one, you connect the bot to an existing game server afterwards."
+      />
+      <OptionalGameFields hubId={hubId} />
+    </FormDialog>
+  );
+}
+
+function OptionalGameFields({ hubId }: { hubId: number }) {
+  return useWatch({ name: 'withGame' }) && <HubGameFields hubId={hubId} />;
+}
+
+export function InstallGame({ hubId, bot, onClose }: BotDialogProps) {
+  const [values] = useState(() => ({
+    ...defaultGameSettings,
+    hostname: bot.name,
+    port: bot.port || defaultGameSettings.port,
+    rcon_password: randomPassword(),
+  }));
+  return (
+    <FormDialog
+      title={`Install a game server for ${withoutColors(bot.name)}`}
+      wide
+      values={values}
+      onSubmit={(params) =>
+        installing(api.post<HubResult>(`/hubs/${hubId}/game-server`, { slug: bot.slug, params }))
+      }
+      submitLabel="Install"
+      progress="The hub is installing the game. The download can take several minutes."
+      success={({ message }) => message}
+      onClose={onClose}
+    >
+      <Notice tone="warning">
+        An existing server.cfg is overwritten. The bot’s configuration does not change: enter the
+        port and the RCON password there afterwards.
+      </Notice>
+      <HubGameFields hubId={hubId} />
+    </FormDialog>
+  );
+}
+
+export function Reconfigure({ hubId, bot, onClose }: BotDialogProps) {
+  const name = withoutColors(bot.name);
+  return (
+    <FormDialog
+      title={`Reconfigure ${name}`}
+      values={{ port: bot.port, net_ip: '', extra_args: '' }}
+      onSubmit={({ extra_args, ...body }) =>
+        trackAction(
+          hubId,
+          `Reconfiguration of ${name}`,
+          api.post(`${botPath(hubId, bot)}/reconfigure-game-server`, {
+            ...body,
+            extra_args: extra_args.match(/\S+/g) ?? [],
+          }),
+        )
+      }
+      submitLabel="Apply and restart"
+      onClose={onClose}
+    >
+      <Notice tone="warning">
+        The current listen address and extra arguments cannot be read back. What you enter here
+        replaces them, also if it is empty. The restart disconnects all players.
+      </Notice>
+      <FieldGroup>
+        <NumberField name="port" label="UDP port" required min={1} max={65_535} />
+        <TextField name="net_ip" label="Listen address" placeholder="All addresses" />
+      </FieldGroup>
+      <TextField
+        name="extra_args"
+        label="Extra arguments"
+        hint="Separated by spaces, such as +set sv_pure 0."
+        className="monospace"
+      />
+    </FormDialog>
+  );
+}
+
+export function RemoveBot({ hubId, bot, onClose }: BotDialogProps) {
+  const [removesData, setRemovesData] = useState(false);
+  const name = withoutColors(bot.name).trim() || bot.slug;
+  return (
+    <Confirm
+      danger
+      title={`Remove ${name}?`}
+      typedName={name}
+      confirmLabel="Remove"
+      onConfirm={() =>
+        trackAction(
+          hubId,
+          `Removal of ${name}`,
+          api.delete(botPath(hubId, bot), { remove_data: String(removesData) }),
+        )
+      }
+      onClose={onClose}
+    >
+      <div className="stack">
+        <p>
+          The bot is stopped and removed from this master. Its game server is deleted with all maps
+          and configuration files. This cannot be undone.
+        </p>
+        <Checkbox
+          label="Also delete the bot’s database"
+          hint="It holds the players, bans and statistics."
+          checked={removesData}
+          onChange={({ target }) => setRemovesData(target.checked)}
+        />
+      </div>
+    </Confirm>
+  );
+}

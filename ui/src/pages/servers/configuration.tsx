@@ -1,0 +1,202 @@
+import { useState } from 'react';
+import { useFormContext } from 'react-hook-form';
+
+import { api, botData } from '../../api/client';
+import { isOnline } from '../../api/fleet';
+import { useApiQuery, useGet } from '../../api/queries';
+import { ActionButton, Button } from '../../components/button';
+import { Dialog } from '../../components/dialog';
+import { FieldGroup, NumberField, SelectField, TextField } from '../../components/fields';
+import { Form } from '../../components/form';
+import { Panel } from '../../components/page';
+import { Notice, Query } from '../../components/states';
+import { Table } from '../../components/table';
+import { GameFileFields } from '../settings/game_file_fields';
+import type { ServerProps } from './server_state';
+
+interface BotConfig {
+  address: string;
+  port: number;
+  rcon_password: string; // empty while the bot uses the settings of its own file
+  game_log?: string | null;
+  server_cfg_path?: string;
+  rcon_ip?: string;
+  rcon_port?: number;
+  delay?: number;
+  bot?: { bot_name?: string; bot_prefix?: string; log_level?: string };
+  plugins?: unknown[];
+}
+
+interface StoredConfig {
+  config: BotConfig | null;
+}
+
+const portRange = { min: 1, max: 65_535 };
+
+function formValues({ server }: ServerProps, config: BotConfig | null) {
+  const address = config?.address ?? server.address;
+  return {
+    address: address === '0.0.0.0' ? '' : address,
+    port: config?.port || server.port || 27_960,
+    rcon_password: config?.rcon_password ?? '',
+    game_log: config?.game_log ?? '',
+    server_cfg_path: config?.server_cfg_path ?? '',
+    rcon_ip: config?.rcon_ip ?? '',
+    rcon_port: config?.rcon_port ?? null,
+    delay: config?.delay ?? null,
+    bot: {
+      bot_name: config?.bot?.bot_name ?? '',
+      bot_prefix: config?.bot?.bot_prefix ?? '',
+      log_level: config?.bot?.log_level ?? '',
+    },
+  };
+}
+
+type Values = ReturnType<typeof formValues>;
+
+function withoutBlanks(values: object) {
+  return Object.fromEntries(Object.entries(values).filter(([, value]) => (value ?? '') !== ''));
+}
+
+export function Configuration({ server }: ServerProps) {
+  const path = `/servers/${server.id}/config`;
+  const save = async (values: Values, initial: Values) => {
+    // The request replaces the whole configuration, including the plugins, which are edited elsewhere.
+    const { config } = await api.get<StoredConfig>(path);
+    await api.put(path, {
+      ...withoutBlanks({
+        ...values,
+        // The bot keeps its value for an absent key, so a cleared one gets what it falls back to.
+        rcon_ip: values.rcon_ip || (initial.rcon_ip && values.address),
+        rcon_port: values.rcon_port ?? (initial.rcon_port && values.port),
+      }),
+      bot: withoutBlanks(values.bot),
+      plugins: config?.plugins,
+    });
+  };
+
+  return (
+    <Panel
+      title="Configuration"
+      description="The bot restarts when it receives a change. The game server keeps running."
+      className="narrow"
+    >
+      <Query query={useGet<StoredConfig>(path)}>
+        {({ config }) => (
+          <Form
+            values={formValues({ server }, config)}
+            onSubmit={save}
+            success="The configuration was saved."
+            actions={isOnline(server) && <ImportButton server={server} />}
+          >
+            {!config?.rcon_password && server.port > 0 && (
+              <Notice>
+                This bot uses the settings in its own file, which the master cannot read. Saving
+                replaces them, including the paths of the game log and server.cfg.
+              </Notice>
+            )}
+            <ConfigFields />
+          </Form>
+        )}
+      </Query>
+    </Panel>
+  );
+}
+
+function ConfigFields() {
+  return (
+    <>
+      <FieldGroup>
+        <TextField name="address" label="Address" required />
+        <NumberField name="port" label="Port" required {...portRange} />
+        <TextField name="rcon_password" label="RCON password" type="password" required />
+        <TextField
+          name="rcon_ip"
+          label="RCON address"
+          hint="Only if it differs from the address."
+        />
+        <NumberField
+          name="rcon_port"
+          label="RCON port"
+          hint="Only if it differs from the port."
+          {...portRange}
+        />
+        <NumberField
+          name="delay"
+          label="Log interval (seconds)"
+          hint="Time between two reads of the game log."
+          min={0.01}
+          step="any"
+        />
+      </FieldGroup>
+      <GameFileFields />
+      <FieldGroup legend="Bot">
+        <TextField name="bot.bot_name" label="Bot name" placeholder="Unchanged" />
+        <TextField name="bot.bot_prefix" label="Chat prefix" placeholder="Unchanged" />
+        <SelectField
+          name="bot.log_level"
+          label="Log level"
+          options={[{ value: '', label: 'Unchanged' }, 'error', 'warn', 'info', 'debug']}
+        />
+      </FieldGroup>
+    </>
+  );
+}
+
+function ImportButton({ server }: ServerProps) {
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <>
+      <Button onClick={() => setIsOpen(true)}>Fill in from a server.cfg</Button>
+      {isOpen && <ImportDialog server={server} onClose={() => setIsOpen(false)} />}
+    </>
+  );
+}
+
+// Lists the configuration files on the bot's host and copies one's settings into the form.
+function ImportDialog({ server, onClose }: ServerProps & { onClose: () => void }) {
+  const form = useFormContext();
+  const base = `/servers/${server.id}`;
+  const scan = useApiQuery([base, 'scan-configs'], () =>
+    botData<{ files: { path: string }[] }>(api.post(`${base}/scan-configs`)),
+  );
+
+  const use = async (path: string) => {
+    const { settings } = await botData<{ settings: BotConfig }>(
+      api.post(`${base}/parse-config`, { path }),
+    );
+    const { address, port, rcon_password, game_log } = settings;
+    const found = { address, port, rcon_password, game_log, server_cfg_path: path };
+    for (const [name, value] of Object.entries(found)) {
+      if (value && value !== '0.0.0.0') form.setValue(name, value, { shouldDirty: true });
+    }
+    onClose();
+  };
+
+  return (
+    <Dialog title="Configuration files on the bot’s host" wide onClose={onClose}>
+      <Query query={scan}>
+        {({ files }) => (
+          <Table
+            label="Configuration files"
+            rows={files}
+            rowKey={(file) => file.path}
+            empty="The usual folders contain no configuration file. Enter the settings yourself."
+            columns={[
+              { header: 'File', kind: 'main', cell: ({ path }) => <code>{path}</code> },
+              {
+                header: 'Actions',
+                kind: 'actions',
+                cell: ({ path }) => (
+                  <ActionButton small aria-label={`Use ${path}`} action={() => use(path)}>
+                    Use
+                  </ActionButton>
+                ),
+              },
+            ]}
+          />
+        )}
+      </Query>
+    </Dialog>
+  );
+}

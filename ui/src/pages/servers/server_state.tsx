@@ -1,0 +1,34 @@
+import { type ReactNode, useState } from 'react';
+
+import { type ManagedServer, isOnline } from '../../api/fleet';
+import { Panel } from '../../components/page';
+import { Badge, Empty } from '../../components/states';
+
+export interface ServerProps {
+  server: ManagedServer;
+}
+
+export function ServerState({ server }: ServerProps) {
+  if (!isOnline(server)) return <Badge tone="danger">Offline</Badge>;
+  if (server.port === 0) return <Badge tone="warning">Not set up</Badge>;
+  if (server.status === 'degraded') return <Badge tone="warning">Degraded</Badge>;
+  return <Badge tone="success">Online</Badge>;
+}
+
+export function serverAddress({ address, port }: ManagedServer): string {
+  if (port === 0) return 'No game server yet';
+  return address.includes(':') ? `[${address}]:${port}` : `${address}:${port}`;
+}
+
+// Content whose requests would time out while the bot is offline. Once shown it stays, so that a
+// restart of the bot does not discard what the user has typed.
+export function NeedsBot({ server, children }: ServerProps & { children: ReactNode }) {
+  const [wasOnline, setWasOnline] = useState(false);
+  if (isOnline(server) && !wasOnline) setWasOnline(true);
+  if (wasOnline) return children;
+  return (
+    <Panel>
+      <Empty>This page needs the bot. It loads as soon as the bot is online again.</Empty>
+    </Panel>
+  );
+}

@@ -18,14 +18,13 @@ namespace {
 using namespace std::chrono_literals;
 using test::BotProcess;
 using test::eventually;
-using test::GameServer;
 using testing::HasSubstr;
 using testing::Not;
 
 class ClientBot : public testing::Test {
 protected:
     // Stores a configuration on the master, which also announces it on the bot's websocket.
-    void save_config(const BotProcess& bot, const GameServer& game, int version,
+    void save_config(const BotProcess& bot, const test::GameServer& game, int version,
                      const Json& plugins = {}) {
         const Json payload = {{"address", "127.0.0.1"},
                               {"port", game.port()},
@@ -42,26 +41,26 @@ protected:
     }
 
     // The bot's private reply to a command of the player in slot 1.
-    static std::string reply_to(GameServer& game, std::string_view command,
+    static std::string reply_to(test::GameServer& game, std::string_view command,
                                 std::string_view beginning) {
         game.say(1, command);
         return game.wait_for_any(fmt::format("tell 1 {}", beginning), 30s);
     }
 
-    static bool has_level(GameServer& game, int level) {
+    static bool has_level(test::GameServer& game, int level) {
         return reply_to(game, "!leveltest", "^3Rico ^7is")
                    .find(fmt::format("level ^2{}^7", level)) != std::string::npos;
     }
 
     test::MasterProcess master_;
     const std::unique_ptr<Storage> fleet_store_ = create_storage(master_.database());
-    GameServer game_;
+    test::GameServer game_;
 };
 
 TEST_F(ClientBot, runs_with_the_configuration_from_its_master) {
     BotProcess bot(master_, "alpha", nullptr);
     bot.expect_output("Game server not configured");
-    save_config(bot, game_, 1);
+    save_config(bot, game_, 2);  // pairing has made version 1
     EXPECT_EQ(bot.program().wait(), 0);
 
     bot.start();
@@ -70,11 +69,11 @@ TEST_F(ClientBot, runs_with_the_configuration_from_its_master) {
     EXPECT_TRUE(eventually([&] { return fleet_store_->get_server(bot.id())->player_count == 1; }));
 
     bot.expect_output("Command channel to master is open");
-    save_config(bot, game_, 1);
+    save_config(bot, game_, 2);
     bot.expect_output("Received config update from master");
 
     bot.stop();
-    save_config(bot, game_, 2, Json::parse(R"([{"name": "spree", "enabled": false}])"));
+    save_config(bot, game_, 3, Json::parse(R"([{"name": "spree", "enabled": false}])"));
     bot.start();
     EXPECT_EQ(bot.program().wait(), 0);
     EXPECT_EQ(QuorvaneConfig::from_file(bot.config_path()).plugins.at(0).name, "spree");
@@ -128,7 +127,7 @@ TEST_F(ClientBot, moderates_through_an_outage_and_delivers_the_chat_afterwards) 
 }
 
 TEST_F(ClientBot, a_player_group_gives_rights_on_its_server_only) {
-    GameServer other_game;
+    test::GameServer other_game;
     const BotProcess alpha(master_, "alpha", &game_);
     const BotProcess beta(master_, "beta", &other_game);
     game_.join(1, {.name = "Rico", .guid = "RICO"});

@@ -146,6 +146,8 @@ public:
     Id enqueue_sync(std::string_view entity_type, std::optional<Id> entity_id,
                     std::string_view action, std::string_view payload,
                     std::optional<Id> server_id) override;
+    void enqueue_sync_batch(std::string_view entity_type, std::string_view action,
+                            const std::vector<std::string>& payloads) override;
     std::vector<SyncQueueEntry> dequeue_sync(std::int32_t limit) override;
     void mark_synced(const std::vector<Id>& ids) override;
     void retry_sync(Id id) override;

@@ -240,6 +240,9 @@ public:
     virtual Id enqueue_sync(std::string_view entity_type, std::optional<Id> entity_id,
                             std::string_view action, std::string_view payload,
                             std::optional<Id> server_id) = 0;
+    // One row per payload, without entity id and server id, in one transaction.
+    virtual void enqueue_sync_batch(std::string_view entity_type, std::string_view action,
+                                    const std::vector<std::string>& payloads) = 0;
     virtual std::vector<SyncQueueEntry> dequeue_sync(std::int32_t limit) = 0;
     virtual void mark_synced(const std::vector<Id>& ids) = 0;
     virtual void retry_sync(Id id) = 0;

@@ -19,10 +19,22 @@ Storage::Id SqlStorage::enqueue_sync(std::string_view entity_type, std::optional
                                            {"created_at", now()}});
 }
 
+void SqlStorage::enqueue_sync_batch(std::string_view entity_type, std::string_view action,
+                                    const std::vector<std::string>& payloads) {
+    database_.transaction([&, at = now()](sql::Connection& db) {
+        for (const std::string& payload : payloads) {
+            db.insert("sync_queue", {{"entity_type", entity_type},
+                                     {"action", action},
+                                     {"payload", payload},
+                                     {"created_at", at}});
+        }
+    });
+}
+
 std::vector<SyncQueueEntry> SqlStorage::dequeue_sync(std::int32_t limit) {
     const auto most = limit < 0 ? std::numeric_limits<std::int64_t>::max() : limit;
     return database_.all<SyncQueueEntry>(
-        select<SyncQueueEntry>("WHERE synced_at IS NULL ORDER BY created_at, id LIMIT ?"), most);
+        select<SyncQueueEntry>("WHERE synced_at IS NULL ORDER BY id LIMIT ?"), most);
 }
 
 void SqlStorage::mark_synced(const std::vector<Id>& ids) {

@@ -94,12 +94,10 @@ void EventForwarder::send(const Connection& connection, std::vector<EventPayload
 }
 
 void EventForwarder::store(const std::vector<EventPayload>& events) {
-    std::size_t stored = 0;
     try {
-        for (; stored < events.size(); ++stored) offline_queue_.enqueue(events[stored]);
+        offline_queue_.enqueue(events);
     } catch (const StorageError& error) {
-        log::error("Failed to queue events",
-                   {{"lost", events.size() - stored}, {"error", error.what()}});
+        log::error("Failed to queue events", {{"lost", events.size()}, {"error", error.what()}});
     }
 }
 

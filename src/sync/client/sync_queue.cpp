@@ -7,10 +7,13 @@
 
 namespace qv::sync {
 
-void SyncQueue::enqueue(const EventPayload& event) {
-    const auto id = storage_.enqueue_sync("event", std::nullopt, "create", record::to_json(event),
-                                          std::nullopt);
-    log::debug("Enqueued sync item", {{"id", id}, {"entity_type", "event"}, {"action", "create"}});
+void SyncQueue::enqueue(const std::vector<EventPayload>& events) {
+    if (events.empty()) return;
+    std::vector<std::string> payloads;
+    for (const EventPayload& event : events) payloads.push_back(record::to_json(event));
+    storage_.enqueue_sync_batch("event", "create", payloads);
+    log::debug("Enqueued sync item",
+               {{"count", events.size()}, {"entity_type", "event"}, {"action", "create"}});
 }
 
 std::size_t SyncQueue::drain_batch(std::size_t limit, const Send& send) {

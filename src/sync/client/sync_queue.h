@@ -18,7 +18,8 @@ public:
 
     explicit SyncQueue(Storage& storage) : storage_(storage) {}
 
-    void enqueue(const EventPayload& event);
+    // Stores all events or none.
+    void enqueue(const std::vector<EventPayload>& events);
 
     // Sends the oldest unsent events, at most `limit`, and marks them as sent. Returns the number
     // of rows done, including those that do not parse and are skipped. When `send` throws, the rows

@@ -10,7 +10,7 @@
 namespace qv {
 
 Background::Background(std::string plugin, Mode mode)
-    : plugin_(std::move(plugin)), mode_(mode), jobs_(mode == Mode::lossless ? 1024 : 64) {}
+    : plugin_(std::move(plugin)), mode_(mode), jobs_(mode == Mode::lossless ? 16384 : 64) {}
 
 Background::~Background() {
     if (mode_ == Mode::best_effort) thread_.request_stop();

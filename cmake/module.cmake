@@ -61,9 +61,10 @@ endfunction()
 
 # qv_test(NAME USES ...): all sources below this directory as the program test_NAME, which ctest
 # runs as NAME. LABELS threads selects it for the thread sanitizer. EXECUTABLE builds the quorvane
-# executable first, for tests that run it (see support/paths.h).
+# executable first, for tests that run it (see support/paths.h). SHARDS N splits a slow
+# program into N ctest tests that run in parallel.
 function(qv_test name)
-  cmake_parse_arguments(ARG "EXECUTABLE" "" "USES;LIBRARIES;LABELS;SEPARATE" ${ARGN})
+  cmake_parse_arguments(ARG "EXECUTABLE" "SHARDS" "USES;LIBRARIES;LABELS;SEPARATE" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
   qv_unity(sources test_${name} ${ARG_SEPARATE})
   add_executable(test_${name} ${sources})
@@ -73,8 +74,19 @@ function(qv_test name)
   if(ARG_EXECUTABLE)
     add_dependencies(test_${name} quorvane)
   endif()
-  add_test(NAME ${name} COMMAND test_${name})
-  set_tests_properties(${name} PROPERTIES LABELS "${ARG_LABELS}" TIMEOUT 900)
+  if(NOT ARG_SHARDS)
+    set(ARG_SHARDS 1)
+  endif()
+  foreach(shard RANGE 1 ${ARG_SHARDS})
+    set(test ${name})
+    if(ARG_SHARDS GREATER 1)
+      set(test ${name}_${shard})
+    endif()
+    math(EXPR index "${shard} - 1")
+    add_test(NAME ${test} COMMAND test_${name})
+    set_tests_properties(${test} PROPERTIES LABELS "${ARG_LABELS}" TIMEOUT 900
+      ENVIRONMENT "GTEST_TOTAL_SHARDS=${ARG_SHARDS};GTEST_SHARD_INDEX=${index}")
+  endforeach()
 endfunction()
 
 # qv_bench(NAME USES ...): bench/NAME.cpp as a benchmark that `./dev bench` runs.

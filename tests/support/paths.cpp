@@ -1,5 +1,7 @@
 #include "support/paths.h"
 
+#include <cstdlib>
+
 namespace qv::test {
 
 std::string source_dir() {
@@ -11,7 +13,8 @@ std::string build_dir() {
 }
 
 std::string quorvane_executable() {
-    return build_dir() + "/quorvane";
+    const char* other = std::getenv("QV_EXECUTABLE");
+    return other != nullptr ? other : build_dir() + "/quorvane";
 }
 
 }  // namespace qv::test

@@ -53,7 +53,12 @@ bool Program::wait_for(std::string_view text, std::chrono::milliseconds timeout)
 }
 
 void Program::signal(int number) const {
-    if (process_ != 0) ::kill(process_, number);  // 0 would signal the test's process group
+    if (process_ == 0) return;  // 0 would signal the test's process group
+    ::kill(process_, number);
+    if (number == SIGSTOP) {  // threads keep running until the stop is reported
+        siginfo_t state{};
+        ::waitid(P_PID, static_cast<id_t>(process_), &state, WSTOPPED | WEXITED | WNOWAIT);
+    }
 }
 
 int Program::wait(std::chrono::milliseconds timeout) {

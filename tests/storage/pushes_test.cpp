@@ -1,0 +1,85 @@
+#include <gmock/gmock.h>
+
+#include <thread>
+#include <vector>
+
+#include "every_store.h"
+#include "model/pushed.h"
+
+namespace qv {
+namespace {
+
+using testing::IsEmpty;
+using testing::SizeIs;
+
+TEST_P(EveryStore, pushed_rights_count_only_when_they_differ_from_the_previous_push) {
+    const Storage::Id id = add_player("Ann");
+    struct Step {
+        std::optional<std::uint64_t> set_on_master;
+        Storage::Id server;
+        std::uint64_t pushed;
+        std::uint64_t stored;
+    };
+    constexpr std::uint64_t top = std::uint64_t{1} << 63;
+    for (const Step& step : std::vector<Step>{{16, 1, 2, 16},   // a first push does not lower
+                                              {{}, 2, 32, 32},  // but raises
+                                              {8, 2, 32, 8},    // a repeated push changes nothing
+                                              {{}, 1, 2, 8},
+                                              {{}, 1, 0, 0},  // a change in the game counts
+                                              {{}, 3, top, top},
+                                              {{}, 4, 128, top},
+                                              {1, 3, top, 1}}) {
+        if (step.set_on_master) store->set_client_group_bits(id, *step.set_on_master);
+        EXPECT_THAT(
+            store->save_pushed_players(
+                step.server, {{.guid = "GUID-Ann", .name = "Ann", .group_bits = step.pushed}}),
+            IsEmpty());
+        EXPECT_EQ(found(store->get_client(id)).group_bits, step.stored) << step.pushed;
+    }
+}
+
+TEST_P(EveryStore, a_pushed_player_keeps_what_the_push_does_not_tell) {
+    store->save_pushed_players(1, {{"G", "Ann", "192.0.2.1", "ann"}});
+    store->save_pushed_players(1, {{"G", "Anna", "192.0.2.2:27960", ""}});
+    const Client client = found(store->get_client_by_guid("G"));
+    EXPECT_EQ(client.name, "Anna");
+    EXPECT_EQ(client.ip, "192.0.2.1");
+    EXPECT_EQ(client.auth, "ann");
+}
+
+TEST_P(EveryStore, a_refused_chat_line_does_not_undo_its_batch) {
+    const auto line = [](const char* text, std::optional<std::string> guid) {
+        return PushedChatLine{{.client_id = 999,
+                               .client_name = "Ann",
+                               .channel = "all",
+                               .message = text,
+                               .server_id = {}},
+                              std::move(guid)};
+    };
+    EXPECT_THAT(
+        store->save_pushed_chat({line("one", "G"), line("no player", {}), line("two", "G")}),
+        SizeIs(1));
+    const auto id = found(store->get_client_by_guid("G")).id;
+    EXPECT_THAT(store->search_chat_messages({}, id, 10, {}), SizeIs(2));
+}
+
+TEST_P(EveryStore, concurrent_pushes_of_new_guids_make_one_row_each_and_lose_nothing) {
+    constexpr int servers = 4;
+    constexpr int players = 10;
+    const auto push = [&](Storage::Id server) {
+        for (int i = 0; i < players; ++i) {
+            const std::string guid = std::to_string(i);
+            EXPECT_THAT(store->save_pushed_players(server, {{guid, "Ann"}}), IsEmpty());
+            EXPECT_THAT(store->save_pushed_chat({{{}, "chat-" + guid}}), IsEmpty());
+        }
+    };
+    {
+        std::vector<std::jthread> threads;
+        for (int server = 1; server <= servers; ++server) threads.emplace_back(push, server);
+    }
+    EXPECT_EQ(store->list_clients(1, 0, {}, "id", "asc").total, 2 * players);
+    EXPECT_THAT(store->get_chat_messages(1000, {}), SizeIs(servers * players));
+}
+
+}  // namespace
+}  // namespace qv

@@ -7,6 +7,7 @@
 #include "support/fleet.h"
 
 #include <benchmark/benchmark.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -154,11 +155,21 @@ double peak_megabytes(pid_t process) {
     return *parse_number<int>(fields.at(1)) / 1024.0;
 }
 
+// The simulated bots need more descriptors than the usual soft limit of 1024.
+void raise_descriptor_limit() {
+    rlimit limit{};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    limit.rlim_cur = limit.rlim_max;
+    setrlimit(RLIMIT_NOFILE, &limit);
+}
+
 void fleet(benchmark::State& state) {
     const int size = static_cast<int>(state.range(0));
     test::MasterProcess master;
-    const auto storage = create_storage(master.database());
-    add_known_players(*storage);
+    master.stop();
+    add_known_players(*create_storage(master.database()));
+    master.start();
+    raise_descriptor_limit();
     std::vector<net::TlsFiles> certificates;
     for (int i = 0; i < size; ++i) certificates.push_back(issue_certificate(master, i));
 

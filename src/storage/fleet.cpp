@@ -45,14 +45,16 @@ void SqlStorage::update_server_status(Id id, std::string_view status,
                                       std::int32_t player_count, std::int32_t max_clients) {
     const Time at = now();
     const auto seen = status == "offline" ? std::nullopt : std::optional(at);
-    database_.update("servers",
-                     {{"status", status},
-                      {"current_map", current_map},
-                      {"player_count", player_count},
-                      {"max_clients", max_clients},
-                      {"last_seen", seen, sql::Existing::Replace, "COALESCE(?, last_seen)"},
-                      {"updated_at", at}},
-                     id);
+    database_.grouped_transaction([&](sql::Connection& db) {
+        db.update("servers",
+                  {{"status", status},
+                   {"current_map", current_map},
+                   {"player_count", player_count},
+                   {"max_clients", max_clients},
+                   {"last_seen", seen, sql::Existing::Replace, "COALESCE(?, last_seen)"},
+                   {"updated_at", at}},
+                  id);
+    });
 }
 
 void SqlStorage::set_server_update_channel(Id id, std::string_view channel) {
@@ -140,7 +142,8 @@ std::optional<HubHostInfo> SqlStorage::get_host_info(Id hub_id) {
 void SqlStorage::record_host_metric(const HubMetricSample& sample) {
     sql::Columns columns = columns_of(sample, {"ts"});
     columns.push_back({"ts", moment(sample.ts)});
-    database_.insert("hub_host_metrics", columns);
+    database_.grouped_transaction(
+        [&](sql::Connection& db) { db.insert("hub_host_metrics", columns); });
 }
 
 std::vector<HubMetricSample> SqlStorage::get_host_metrics(Id hub_id, Time since) {

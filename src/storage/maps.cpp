@@ -132,7 +132,8 @@ std::optional<Time> SqlStorage::latest_map_repo_refresh() {
 
 std::int64_t SqlStorage::replace_server_maps(Id server_id, const std::vector<InstalledMap>& maps,
                                              Time seen_at) {
-    return database_.transaction([&](sql::Connection& db) {
+    std::int64_t count = 0;
+    database_.grouped_transaction([&](sql::Connection& db) {
         for (const InstalledMap& map : maps) {
             db.upsert("server_maps", {{"server_id", server_id, Key},
                                       {"map_name", map.map_name, Key},
@@ -145,10 +146,11 @@ std::int64_t SqlStorage::replace_server_maps(Id server_id, const std::vector<Ins
             "DELETE FROM server_maps WHERE server_id = ? AND last_seen_at < ? AND "
             "pending_restart = 0",
             server_id, seen_at);
-        return db
-            .one<std::int64_t>("SELECT COUNT(*) FROM server_maps WHERE server_id = ?", server_id)
-            .value_or(0);
+        count =
+            db.one<std::int64_t>("SELECT COUNT(*) FROM server_maps WHERE server_id = ?", server_id)
+                .value_or(0);
     });
+    return count;
 }
 
 void SqlStorage::mark_server_map_pending(Id server_id, std::string_view map_name,
@@ -174,11 +176,13 @@ std::optional<ServerMapScanStatus> SqlStorage::get_server_map_scan(Id server_id)
 void SqlStorage::record_server_map_scan(Id server_id, bool ok,
                                         std::optional<std::string_view> error,
                                         std::int64_t map_count, Time at) {
-    database_.upsert("server_map_scans", {{"server_id", server_id, Key},
-                                          {"last_scan_at", at},
-                                          {"last_scan_ok", ok},
-                                          {"last_scan_error", error},
-                                          {"map_count", map_count}});
+    database_.grouped_transaction([&](sql::Connection& db) {
+        db.upsert("server_map_scans", {{"server_id", server_id, Key},
+                                       {"last_scan_at", at},
+                                       {"last_scan_ok", ok},
+                                       {"last_scan_error", error},
+                                       {"map_count", map_count}});
+    });
 }
 
 void SqlStorage::delete_server_maps(Id server_id) {

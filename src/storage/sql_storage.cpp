@@ -23,7 +23,8 @@ Storage::Id SqlStorage::save(std::string_view table, Id id, sql::Columns columns
         return id;
     }
     columns.push_back({"created_at", at});
-    return database_.insert(table, columns);
+    database_.grouped_transaction([&](sql::Connection& db) { id = db.insert(table, columns); });
+    return id;
 }
 
 sql::Column server_reference(std::optional<Storage::Id> server_id) {

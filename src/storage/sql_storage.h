@@ -197,15 +197,17 @@ private:
 
     template <class T>
     bool change_record(Id id, const std::function<void(T&)>& change, auto&& columns_of_record) {
-        return database_.transaction([&](sql::Connection& db) {
+        bool exists = false;
+        database_.grouped_transaction([&](sql::Connection& db) {
             auto record = db.one<T>(sql::select<T>("WHERE id = ?").append(db.lock_clause()), id);
-            if (!record) return false;
+            exists = record.has_value();
+            if (!exists) return;
             change(*record);
             sql::Columns columns = columns_of_record(*record);
             columns.push_back({"updated_at", now()});
             db.update(sql::table_of<T>, columns, id);
-            return true;
         });
+        return exists;
     }
 
     static sql::Columns chat_columns(const ChatMessage& message);

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "storage/sql/group_commit.h"
 #include "storage/sql/pool.h"
 
 namespace qv::sql {
@@ -15,7 +16,9 @@ namespace qv::sql {
 // request a second connection.
 class Database {
 public:
-    Database(Pool::Connect connect, PoolLimits limits) : pool_(std::move(connect), limits) {}
+    Database(Pool::Connect connect, PoolLimits limits) : pool_(std::move(connect), limits) {
+        if (limits.exclusive_writes) group_commit_.emplace(pool_);
+    }
 
     template <class Work>
     auto read(Work&& work) {
@@ -41,6 +44,12 @@ public:
                 return result;
             }
         });
+    }
+
+    // Like transaction(), for the writes whose rate grows with the fleet. Where writers take turns,
+    // concurrent calls share one commit, and the work may run on another caller's thread.
+    void grouped_transaction(const GroupCommit::Work& work) {
+        group_commit_ ? group_commit_->run(work) : transaction(work);
     }
 
     template <class T, class... V>
@@ -81,6 +90,7 @@ private:
     }
 
     Pool pool_;
+    std::optional<GroupCommit> group_commit_;
 };
 
 }  // namespace qv::sql

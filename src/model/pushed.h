@@ -14,7 +14,7 @@ struct PushedPlayer {
     std::string name;
     std::optional<std::string> ip = {};  // as sent; not necessarily an address
     std::optional<std::string> auth = {};
-    std::uint64_t group_bits = 0;
+    std::optional<std::uint64_t> group_bits = {};  // absent: the stored rights stay
 };
 
 struct PushedChatLine {

@@ -48,7 +48,7 @@ void save_pushed_player(sql::Connection& db, Storage::Id server_id, const Pushed
                {"auth", player.auth, Replace, "COALESCE(NULLIF(?, ''), auth)"},
                {"time_edit", now()}},
               id);
-    apply_pushed_rights(db, server_id, id, player.group_bits);
+    if (player.group_bits) apply_pushed_rights(db, server_id, id, *player.group_bits);
 }
 
 // A refused statement leaves the transaction open on both databases, so the other items survive.
@@ -76,8 +76,9 @@ std::vector<PushFailure> SqlStorage::save_pushed_players(Id server_id,
     std::vector<PushedPlayer> sorted = players;
     std::ranges::stable_sort(sorted, {}, &PushedPlayer::guid);
 
-    return database_.transaction([&](sql::Connection& db) {
-        std::vector<PushFailure> failures;
+    std::vector<PushFailure> failures;
+    database_.grouped_transaction([&](sql::Connection& db) {
+        failures.clear();
         for (const PushedPlayer& player : sorted) {
             try_item(failures, player.guid, [&] { save_pushed_player(db, server_id, player); });
             try_item(failures, player.guid, [&] {
@@ -85,13 +86,14 @@ std::vector<PushFailure> SqlStorage::save_pushed_players(Id server_id,
                                     player.auth);
             });
         }
-        return failures;
     });
+    return failures;
 }
 
 std::vector<PushFailure> SqlStorage::save_pushed_chat(const std::vector<PushedChatLine>& lines) {
-    return database_.transaction([&](sql::Connection& db) {
-        std::vector<PushFailure> failures;
+    std::vector<PushFailure> failures;
+    database_.grouped_transaction([&](sql::Connection& db) {
+        failures.clear();
         for (const PushedChatLine& line : lines) {
             try_item(failures, line.guid.value_or(""), [&] {
                 ChatMessage message = line.message;
@@ -101,8 +103,8 @@ std::vector<PushFailure> SqlStorage::save_pushed_chat(const std::vector<PushedCh
                 db.insert("chat_messages", chat_columns(message));
             });
         }
-        return failures;
     });
+    return failures;
 }
 
 }  // namespace qv

@@ -84,7 +84,7 @@ Response handle_heartbeat(const Call& call) {
     if (server) {
         response.config_version = server->config_version;
         response.update_channel = server->update_channel;
-        response.update_interval = server->update_interval;
+        response.update_interval = non_negative(server->update_interval);
         response.update_enabled = server->update_enabled;
     }
     return json(response);
@@ -168,10 +168,15 @@ Response handle_penalty_sync(const Call& call) {
 
 Response handle_player_sync(const Call& call) {
     const auto batch = call.body<PlayerSyncBatch>();
-    call.authorize_server(batch.server_id);
+    const auto server = call.authorize_server(batch.server_id);
     log::info("Received player sync",
               {{"server_id", batch.server_id}, {"count", batch.players.size()}});
-    store_players(call.storage(), batch);
+    // Any certificate may name an id without a row, a deleted bot's or a hub's included.
+    if (!server) {
+        log::warn("Ignoring the rights pushed for an unknown server",
+                  {{"server_id", batch.server_id}, {"certificate", call.request.certificate}});
+    }
+    store_players(call.storage(), batch, server ? PushedRights::Apply : PushedRights::Ignore);
     return empty();
 }
 

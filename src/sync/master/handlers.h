@@ -23,7 +23,7 @@ using net::Response;
 struct Call {
     Master& master;
     const InternalApiOptions& options;
-    std::mutex& registration_mutex;  // makes the lookup and the insert of a row one step
+    std::mutex& registration_mutex;  // makes the lookup and insert of the caller's row one step
     const net::Request& request;
     net::PathValues path;
 
@@ -79,6 +79,11 @@ std::make_signed_t<N> clamp_to_signed(N number) {
     using Signed = std::make_signed_t<N>;
     return static_cast<Signed>(
         std::min(number, static_cast<N>(std::numeric_limits<Signed>::max())));
+}
+
+// A negative integer in the store reads as a huge unsigned one; this makes it 0.
+inline std::uint64_t non_negative(std::uint64_t stored) {
+    return std::in_range<std::int64_t>(stored) ? stored : 0;
 }
 
 inline bool is_known_address(std::string_view address) {

@@ -125,7 +125,7 @@ Response handle_hub_heartbeat(const Call& call) {
     return json(
         HubHeartbeatResponse{.pending_actions = take_pending_hub_actions(call.master, hub->id),
                              .update_channel = hub->update_channel,
-                             .update_interval = hub->update_interval,
+                             .update_interval = non_negative(hub->update_interval),
                              .update_enabled = hub->update_enabled});
 }
 

@@ -61,9 +61,11 @@ Response InternalApi::answer(const net::Request& request) const {
         if (match.allowed_methods.empty()) return empty(404);
         return {405, {}, {}, {{"Allow", match.allowed_methods}}};
     }
+    const std::size_t hash = std::hash<std::string>()(request.certificate);
+    std::mutex& registration_mutex = registration_mutexes_[hash % registration_mutexes_.size()];
     try {
         return routes[match.route].handler(
-            {master_, options_, registration_mutex_, request, std::move(match.values)});
+            {master_, options_, registration_mutex, request, std::move(match.values)});
     } catch (const Forbidden&) {
         return empty(403);
     } catch (const net::RequestError& error) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -40,7 +41,8 @@ private:
     Master& master_;
     const InternalApiOptions options_;
     net::Routes paths_;
-    mutable std::mutex registration_mutex_;
+    // Chosen by the caller's certificate, so that a whole fleet does not register one at a time.
+    mutable std::array<std::mutex, 64> registration_mutexes_;
 };
 
 // The URL of the internal API as new bots and hubs are told it.

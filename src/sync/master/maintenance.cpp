@@ -47,8 +47,8 @@ void purge_expired(Master& master, Time at) {
 std::jthread start_maintenance(Master& master) {
     return start_thread("maintenance", [&master](const std::stop_token& stop) {
         run_every("master maintenance", maintenance_period, maintenance_period, stop, [&] {
-            purge_expired(master, now());
             sweep_offline_servers(master.storage, now());
+            purge_expired(master, now());
         });
     });
 }

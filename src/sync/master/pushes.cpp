@@ -75,11 +75,12 @@ void store_chat_events(Storage& storage, Storage::Id server_id,
     }
 }
 
-void store_players(Storage& storage, const PlayerSyncBatch& batch) {
+void store_players(Storage& storage, const PlayerSyncBatch& batch, PushedRights rights) {
     std::vector<PushedPlayer> players;
     for (const PlayerSync& player : batch.players) {
         if (player.guid.empty()) continue;  // all such players would share one row and its rights
-        players.push_back({player.guid, player.name, player.ip, player.auth, player.group_bits});
+        players.push_back({player.guid, player.name, player.ip, player.auth});
+        if (rights == PushedRights::Apply) players.back().group_bits = player.group_bits;
     }
     if (players.empty()) return;
     try {

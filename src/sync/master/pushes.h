@@ -19,8 +19,10 @@ void store_server_status(Storage& storage, const HeartbeatRequest& heartbeat);
 void store_chat_events(Storage& storage, Storage::Id server_id,
                        std::span<const EventPayload> events);
 
+enum class PushedRights { Apply, Ignore };
+
 // Store errors are logged.
-void store_players(Storage& storage, const PlayerSyncBatch& batch);
+void store_players(Storage& storage, const PlayerSyncBatch& batch, PushedRights rights);
 
 // Creates the player if the GUID is new. Throws StorageError.
 void persist_penalty(Storage& storage, const PenaltySync& penalty);

@@ -110,10 +110,24 @@ TEST_F(Bots, a_heartbeat_stores_the_status_and_returns_the_rights) {
     EXPECT_EQ(server(id).status, "degraded");
     EXPECT_EQ(server(id).player_count, INT32_MAX);
 
-    post("A", "/heartbeat", HeartbeatRequest{id, "online"});
+    storage->set_server_update_interval(id, -1);
+    EXPECT_THAT(post("A", "/heartbeat", HeartbeatRequest{id, "online"}).body,
+                HasSubstr(R"("update_interval":0,)"));
     EXPECT_EQ(master.client_versions.get(id).value().version, "2.1");
     EXPECT_THAT(post("A", "/heartbeat", HeartbeatRequest{99, "online"}).body,
                 testing::Not(HasSubstr("update_channel")));
+}
+
+TEST_F(Bots, a_push_for_an_id_without_a_row_changes_no_rights) {
+    const auto id = register_bot("A");
+    post("A", "/players", PlayerSyncBatch{id, {{"ADMIN", "Ann", {}, 64}}});
+    for (const std::uint64_t bits : {128u, 0u}) {
+        const PlayerSyncBatch batch{99, {{"ADMIN", "Ann", {}, bits}, {"NEW", "Bob", {}, bits}}};
+        EXPECT_EQ(post("B", "/players", batch).status, 200);
+        EXPECT_EQ(found(storage->get_client_by_guid("ADMIN")).group_bits, 64u);
+        EXPECT_EQ(found(storage->get_client_by_guid("NEW")).group_bits, 0u);
+    }
+    EXPECT_THAT(log.text(), testing::ContainsRegex("WARN.*rights pushed for an unknown server"));
 }
 
 TEST_F(Bots, chat_belongs_to_the_guid_and_keeps_its_server_and_time) {

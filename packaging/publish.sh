@@ -25,10 +25,34 @@ publish_file() {
     mv -f "$2.tmp" "$2"
 }
 
-# publish_program SOURCE DIRECTORY NAME: the file and NAME.sha256.
+# publish_program DIRECTORY NAME: standard input as NAME, and NAME.sha256.
 publish_program() {
-    publish_file 755 "$2/$3" <"$1"
-    (cd "$2" && sha256sum "$3") | publish_file 644 "$2/$3.sha256"
+    publish_file 755 "$1/$2"
+    (cd "$1" && sha256sum "$2") | publish_file 644 "$1/$2.sha256"
+}
+
+# The installer's function `asset`, with the files that it reads inside it.
+embedded_assets() {
+    local file
+    # shellcheck disable=SC2016 # for the installer to expand
+    printf 'asset() {\n    case $1 in\n'
+    for file in "$here"/{runtime-packages.txt,uninstall-qv.sh,systemd/*,sudoers/*,wrappers/*}; do
+        printf "    %s) cat <<'END_OF_ASSET'\n%s\nEND_OF_ASSET\n        ;;\n" "${file#"$here"/}" "$(<"$file")"
+    done
+    printf '    esac\n}\n'
+}
+
+# install-qv.sh as a single file that knows its update server.
+bundled_installer() {
+    local line
+    while IFS= read -r line; do
+        case $line in
+        update_url=) printf 'update_url=%q\n' "$base_url" ;;
+        'asset() '*) embedded_assets ;;
+        source_dir=*) ;;
+        *) printf '%s\n' "$line" ;;
+        esac
+    done <"$here/install-qv.sh"
 }
 
 here=$(cd "$(dirname "$0")" && pwd)
@@ -58,10 +82,9 @@ version=${BASH_REMATCH[1]}
 commit=${BASH_REMATCH[2]}
 
 mkdir -p "$directory/$channel"
-publish_program "$executable" "$directory/$channel" quorvane
-for script in install-qv.sh uninstall-qv.sh; do
-    if [ -f "$here/$script" ]; then publish_program "$here/$script" "$directory" "$script"; fi
-done
+publish_program "$directory/$channel" quorvane <"$executable"
+publish_program "$directory" uninstall-qv.sh <"$here/uninstall-qv.sh"
+bundled_installer | publish_program "$directory" install-qv.sh
 
 # Last, so that the manifest never names a file that is not there yet.
 publish_file 644 "$directory/$channel/latest.json" <<JSON

@@ -10,6 +10,9 @@ namespace qv::update::self_uninstall {
 // or for this process's own unit, and returns a text that says how. The script's outcome is not
 // known here. Throws Error when it cannot be started, or when the server is neither https nor
 // loopback.
+//
+// On a host set up by install-qv.sh, sudo runs packaging/wrappers/systemd-run, which takes only the
+// script's arguments from the command and passes them to the installed copy of the script.
 std::string trigger(std::string_view base_url, bool all, bool remove_gameserver);
 
 // The bash text that downloads the script into a private directory, verifies it against the

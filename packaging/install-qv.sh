@@ -1,0 +1,409 @@
+#!/usr/bin/env bash
+# Installs Quorvane as a systemd service on Debian 12.
+set -euo pipefail
+
+# publish.sh replaces these two lines, so that the published script needs no other file.
+update_url=
+asset() { cat "$source_dir/$1"; }
+
+readonly data_root=/var/lib/quorvane unit_dir=/etc/systemd/system
+source_dir=$(dirname "$(realpath "${BASH_SOURCE[0]:-.}")")
+role='' executable='' channel=beta master='' key='' name='' public_address='' user='' add_urt=false
+
+usage() {
+    cat <<'TEXT'
+Usage: install-qv.sh standalone [--user USER]
+       install-qv.sh master --public-address ADDRESS
+       install-qv.sh client --master URL --key KEY [--name NAME] [--add-urt | --user USER]
+       install-qv.sh hub --master URL --key KEY [--name NAME]
+       install-qv.sh --add-urt
+
+  --executable FILE         install this file instead of the update server's build
+  --update-url URL          the update server
+  --channel CHANNEL         production, beta (default), alpha or dev
+  --public-address ADDRESS  the host name or IP address at which bots and hubs reach the master
+  --master URL              the master's web interface, such as https://master.example.org
+  --key KEY                 the quick-connect key from the master's web interface
+  --name NAME               the name shown on the master; default: the host name
+  --add-urt                 let the client bots run game servers as services; a hub always can
+  --user USER               run as this existing user, to look after that user's game server;
+                            such a bot gets no sudo rules
+
+Missing values are asked for on a terminal. A second run replaces the executable and the units,
+and keeps the configuration, the certificates and the data.
+TEXT
+}
+
+say() { printf '== %s\n' "$*"; }
+warn() { printf 'install-qv.sh: warning: %s\n' "$*" >&2; }
+
+fail() {
+    printf 'install-qv.sh: %s\n' "$*" >&2
+    exit 1
+}
+
+parse_arguments() {
+    local variable
+    while [ $# -gt 0 ]; do
+        case $1 in
+        standalone | master | client | hub) role=$1 ;;
+        --add-urt) add_urt=true ;;
+        --executable | --update-url | --channel | --public-address | --master | --key | --name | --user)
+            [ $# -ge 2 ] || fail "$1 needs a value"
+            variable=${1#--}
+            printf -v "${variable//-/_}" %s "$2"
+            shift
+            ;;
+        -h | --help)
+            usage
+            exit 0
+            ;;
+        *) fail "unknown argument '$1'; see --help" ;;
+        esac
+        shift
+    done
+    update_url=${update_url%/}
+    [ -z "$executable" ] || executable=$(realpath -e "$executable")
+}
+
+# require VARIABLE PROMPT: asks on the terminal unless the variable is set. Standard input may be
+# this script itself.
+require() {
+    if [ -z "${!1}" ] && { : </dev/tty; } 2>/dev/null; then read -rp "$2: " "$1" </dev/tty; fi
+    [ -n "${!1}" ] || fail "missing: $2; see --help"
+}
+
+is_secure_url() {
+    [[ $1 == https://* || $1 =~ ^http://(localhost|127\.[0-9.]+|\[::1\])(:[0-9]+)?(/|$) ]]
+}
+
+# Sets unit, directory, user and home. Each role has its own user, so that a game server cannot read
+# the keys of a master on the same host.
+choose_names() {
+    local slug
+    require role "The role (standalone, master, client or hub)"
+    [[ $role =~ ^(standalone|master|client|hub)$ ]] || fail "unknown role '$role'"
+    name=${name:-$(uname -n)}
+    home=$data_root/$role
+    directory=$home
+    unit=quorvane-$role.service
+    if [ "$role" = client ]; then
+        slug=$(LC_ALL=C tr -cs 'A-Za-z0-9' - <<<"${name,,}" | cut -c 1-64 | sed 's/^-//; s/-$//')
+        [ -n "$slug" ] || fail "the name needs an ASCII letter or a digit"
+        directory=$data_root/qv-$slug # the bot derives its game server's slug from this name
+        unit=quorvane-client-$slug.service
+    fi
+    if [ -z "$user" ] && [ -f "$unit_dir/$unit" ]; then
+        user=$(sed -n 's/^User=//p' "$unit_dir/$unit")
+    fi
+    user=${user:-qv-$role}
+}
+
+check_options() {
+    [[ $channel =~ ^(production|beta|alpha|dev)$ ]] || fail "unknown channel '$channel'"
+    [[ -z $update_url || $update_url =~ ^https?:// ]] || fail "'$update_url' is not an http or https URL"
+    if [ "$user" != "qv-$role" ]; then
+        [[ $role =~ ^(standalone|client)$ ]] || fail "--user is for a standalone or client bot"
+        [[ $user =~ ^[A-Za-z_][A-Za-z0-9._-]*$ && $(id -u "$user") -gt 0 ]] ||
+            fail "--user needs an existing user other than root"
+    fi
+    if $add_urt && [[ ! $user =~ ^qv-(client|hub)$ ]]; then
+        fail "--add-urt is for a hub, or a client bot without --user"
+    fi
+    if [ -e "$directory" ] && [ "$(stat -c %U "$directory")" != "$user" ]; then
+        fail "$directory belongs to another user than $user"
+    fi
+    if [ -z "$update_url" ] && [ ! -f "$directory/quorvane" ]; then
+        require executable "The path of the quorvane executable"
+    fi
+}
+
+ask_for_configuration() {
+    case $role in
+    master)
+        require public_address "The address at which bots and hubs reach this master"
+        [[ $public_address =~ ^([A-Za-z0-9.-]+|[0-9A-Fa-f]*:[0-9A-Fa-f.]*:[0-9A-Fa-f:.]*)$ ]] ||
+            fail "'$public_address' is not a host name or an IP address"
+        ;;
+    client | hub)
+        require master "The address of the master's web interface"
+        require key "The quick-connect key"
+        [[ $master == *://* ]] || master=http://$master
+        is_secure_url "$master" ||
+            warn "$master is plain http: this host's private key will cross the network unencrypted"
+        ;;
+    esac
+}
+
+install_packages() {
+    local package missing=()
+    for package in $(asset runtime-packages.txt); do
+        [[ $(dpkg-query -W -f '${db:Status-Status}\n' "$package" 2>/dev/null) =~ (^|$'\n')installed ]] ||
+            missing+=("$package")
+    done
+    [ ${#missing[@]} -gt 0 ] || return 0
+    say "Installing ${missing[*]}"
+    apt-get update -q
+    DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends "${missing[@]}"
+}
+
+download_executable() {
+    local url=$update_url/$channel/quorvane
+    is_secure_url "$url" || warn "$update_url is plain http: the download can be tampered with"
+    say "Downloading $url"
+    curl -fsSLg --proto-redir =https -o "$work/quorvane" "$url"
+    curl -fsSLg --proto-redir =https -o "$work/digest" "$url.sha256"
+    [ "$(sha256sum <"$work/quorvane" | cut -c 1-64)" = "$(head -c 64 "$work/digest")" ] ||
+        fail "the download does not match $url.sha256"
+    executable=$work/quorvane
+}
+
+# The user controls the contents of its directory, links included, so root never writes there.
+as_user() { runuser -u "$user" -- "$@"; }
+
+# write_user_file NAME MODE: from standard input, atomically.
+write_user_file() {
+    as_user install -D -m "$2" /dev/null "$directory/$1.new"
+    as_user dd status=none bs=1M of="$directory/$1.new"
+    as_user mv -fT "$directory/$1.new" "$directory/$1"
+}
+
+create_user() {
+    install -d -m 755 "$data_root"
+    if ! id "$user" >/dev/null 2>&1; then
+        useradd --system --user-group --home-dir "$home" --shell /usr/sbin/nologin "$user"
+    fi
+    [ "$user" != "qv-$role" ] || install -d -m 750 -o "$user" -g "$user" "$home"
+    install -d -m 750 -o "$user" -g "$(id -g "$user")" "$directory"
+}
+
+# Each service has its own copy, which it replaces when it updates itself.
+install_executable() {
+    write_user_file quorvane.staged 755 <"$executable"
+    if ! as_user "$directory/quorvane.staged" --build-hash >/dev/null; then
+        as_user rm -f "$directory/quorvane.staged"
+        fail "the executable does not run on this host"
+    fi
+    as_user mv -fT "$directory/quorvane.staged" "$directory/quorvane"
+}
+
+# A JSON string is also a TOML string.
+toml_string() { jq -n --arg text "$1" '$text'; }
+
+new_key() { openssl genpkey -algorithm EC -pkeyopt ec_paramgen_curve:P-256 -out "$1"; }
+
+create_certificates() {
+    local file subject_name=DNS:$public_address
+    [[ ! $public_address =~ ^[0-9.]+$|: ]] || subject_name=IP:$public_address
+    if [ -f "$directory/certs/ca.key" ]; then # paired hosts trust only this authority
+        for file in ca.crt ca.key; do as_user cat "$directory/certs/$file" >"$work/$file"; done
+    else
+        new_key "$work/ca.key"
+        openssl req -x509 -key "$work/ca.key" -subj "/CN=Quorvane fleet CA" -days 7300 \
+            -addext basicConstraints=critical,CA:TRUE -addext keyUsage=critical,keyCertSign,cRLSign \
+            -out "$work/ca.crt"
+    fi
+    new_key "$work/master.key"
+    openssl req -x509 -key "$work/master.key" -subj "/CN=Quorvane master" -days 3650 \
+        -CA "$work/ca.crt" -CAkey "$work/ca.key" -addext basicConstraints=critical,CA:FALSE \
+        -addext extendedKeyUsage=serverAuth -addext "subjectAltName=$subject_name" \
+        -out "$work/master.crt"
+    for file in ca.crt ca.key master.crt master.key; do
+        write_user_file "certs/$file" 600 <"$work/$file"
+    done
+}
+
+# Writes the certificates and sets sync_url.
+pair() {
+    local kind=server status answer=$work/paired.json
+    [ "$role" = client ] || kind=hub
+    say "Pairing with $master"
+    status=$(key=$key jq -n --arg name "$name" --arg kind "$kind" \
+        '{token: env.key, server_name: $name, client_kind: $kind}' |
+        curl -sSg --max-time 60 -H 'Content-Type: application/json' --data-binary @- -o "$answer" \
+            -w '%{http_code}' "${master%/}/api/v1/pairing/pair") ||
+        fail "cannot reach the master's web interface at $master"
+    if [ "$status" != 200 ] || ! sync_url=$(jq -er .master_sync_url "$answer" 2>/dev/null); then
+        fail "pairing failed: $(jq -er .error "$answer" 2>/dev/null || echo "HTTP status $status")"
+    fi
+    jq -j .ca_cert "$answer" | write_user_file certs/ca.crt 600
+    jq -j .client_cert "$answer" | write_user_file "certs/$role.crt" 600
+    jq -j .client_key "$answer" | write_user_file "certs/$role.key" 600
+}
+
+# A firewall in front of the master's second port would otherwise show only in the journal.
+check_sync_port() {
+    as_user curl -sSg --max-time 10 -o /dev/null --cacert "$directory/certs/ca.crt" \
+        --cert "$directory/certs/$role.crt" --key "$directory/certs/$role.key" "$sync_url" ||
+        warn "cannot reach the master at $sync_url: check its firewall and its public address"
+}
+
+common_tables() {
+    local address=$public_address port=0
+    [ "$role" != standalone ] || address=127.0.0.1 port=27960
+    cat <<TOML
+[quorvane]
+bot_name = "Quorvane"
+database = "sqlite://$directory/quorvane.db"
+logfile = "quorvane.log"
+
+[server]
+public_ip = "${address:-0.0.0.0}"
+port = $port
+rcon_password = ""
+
+[update]
+channel = "$channel"
+TOML
+    [ -z "$update_url" ] || echo "url = $(toml_string "$update_url")"
+}
+
+web_table() {
+    printf '\n[web]\nenabled = true\nport = 2727\njwt_secret = "%s"\n' "$(openssl rand -hex 32)"
+}
+
+fleet_table() {
+    cat <<TOML
+
+[$role]
+tls_cert = "$directory/certs/$role.crt"
+tls_key = "$directory/certs/$role.key"
+ca_cert = "$directory/certs/ca.crt"
+TOML
+    [ "$role" = master ] || echo "master_url = $(toml_string "$sync_url")"
+    case $role in
+    master) echo "ca_key = \"$directory/certs/ca.key\"" ;;
+    client) echo "server_name = $(toml_string "$name")" ;;
+    hub) printf 'hub_name = %s\nheartbeat_interval = 10\n' "$(toml_string "$name")" ;;
+    esac
+}
+
+configure() {
+    case $role in
+    master) create_certificates ;;
+    client | hub)
+        pair
+        check_sync_port
+        ;;
+    esac
+    {
+        common_tables
+        [[ $role =~ client|hub ]] || web_table
+        [ "$role" = standalone ] || fleet_table
+    } >"$work/qv.toml"
+    write_user_file qv.toml 600 <"$work/qv.toml"
+}
+
+# render ASSET: with its placeholders filled in.
+render() {
+    local groups='' restart_delay=5
+    [ "$role" != hub ] || groups=systemd-journal restart_delay=15
+    asset "$1" | sed "s|@ROLE@|$role|g; s|@USER@|$user|g; s|@DIRECTORY@|${directory:-}|g
+        s|@GROUPS@|$groups|; s|@RESTART_DELAY@|$restart_delay|
+        s|@SLUG@|[A-Za-z0-9_][A-Za-z0-9._-]{0,63}|"
+}
+
+# install_unit ASSET [NAME]
+install_unit() {
+    render "systemd/$1" | install -m 644 /dev/stdin "$unit_dir/${2:-$1}"
+}
+
+# A file with a syntax error could disable sudo for everybody.
+install_sudoers() {
+    render "sudoers/$1" >"$work/sudoers"
+    visudo -cqf "$work/sudoers" || fail "this version of sudo does not accept the rules"
+    install -m 440 "$work/sudoers" "/etc/sudoers.d/$user-$1"
+}
+
+# install_script ASSET DIRECTORY
+install_script() {
+    asset "$1" | install -D -m 755 /dev/stdin "$2/${1##*/}"
+}
+
+install_game_support() {
+    install_unit urt@.service
+    install_sudoers game-servers
+}
+
+install_service() {
+    install_unit quorvane.service "$unit"
+    if [[ $user =~ ^qv-(client|hub)$ ]]; then
+        install_script wrappers/tee /usr/local/lib/quorvane/bin
+        install_script wrappers/systemd-run /usr/local/lib/quorvane/bin
+        install_sudoers self-removal
+    fi
+    if [ "$role" = hub ]; then
+        install_unit qv-client@.service
+        install_sudoers hub
+    fi
+    if [ "$role" = hub ] || $add_urt; then install_game_support; fi
+    systemctl daemon-reload
+}
+
+start_service() {
+    systemctl enable --quiet "$unit"
+    systemctl restart "$unit"
+    [ "$role" != hub ] || systemctl try-restart 'qv-client@*.service' # they run the same executable
+    sleep 2
+    if ! systemctl is-active --quiet "$unit"; then
+        journalctl -u "$unit" -n 20 --no-pager >&2
+        fail "$unit did not start"
+    fi
+}
+
+print_summary() {
+    say "$unit is running"
+    echo "Configuration: $directory/qv.toml"
+    echo "Log:           journalctl -u $unit"
+    echo "Removal:       uninstall-qv.sh ${unit%.service}"
+    [[ $role =~ standalone|master ]] || return 0
+    echo "Web interface: port 2727, user admin, password in $directory/initial-admin-password"
+    if [ "$role" = master ]; then
+        echo "Bots and hubs connect to TCP port 9443."
+    else
+        echo "Enter the game server's address, RCON password and log in the web interface."
+    fi
+}
+
+add_urt_to_clients() {
+    role=client user=qv-client
+    [ -f "/etc/sudoers.d/$user-self-removal" ] || fail "no client bot is installed on this host"
+    install_game_support
+    systemctl daemon-reload
+    say "The client bots can now run game servers as services"
+}
+
+install_role() {
+    choose_names
+    check_options
+    [ -f "$directory/qv.toml" ] || ask_for_configuration
+    install_packages
+    if [ -z "$executable" ] && [ -n "$update_url" ]; then download_executable; fi
+    install_script uninstall-qv.sh /usr/local/sbin
+    create_user
+    [ -z "$executable" ] || install_executable
+    if [ -f "$directory/qv.toml" ]; then
+        say "Keeping the configuration and the certificates in $directory"
+    else
+        configure
+    fi
+    install_service
+    start_service
+    print_summary
+}
+
+main() {
+    parse_arguments "$@"
+    [ "$(id -u)" -eq 0 ] || fail "run this script as root"
+    [ -d /run/systemd/system ] || fail "this host does not run systemd"
+    asset runtime-packages.txt >/dev/null 2>&1 ||
+        fail "copy the whole packaging directory, or use the script that publish.sh wrote"
+    PATH=$PATH:/usr/sbin
+    umask 022
+    cd /
+    work=$(mktemp -d)
+    trap 'rm -rf "$work"' EXIT
+    if [ -z "$role" ] && $add_urt; then add_urt_to_clients; else install_role; fi
+}
+
+main "$@" </dev/null

@@ -37,7 +37,9 @@ void write_entry(archive* writer, const ArchiveEntry& source) {
 }
 
 std::string write_archive(const char* extension, const std::vector<ArchiveEntry>& entries) {
-    std::string bytes(1024 * 1024, '\0');
+    std::size_t capacity = 1024 * 1024;
+    for (const ArchiveEntry& entry : entries) capacity += entry.content.size();
+    std::string bytes(capacity, '\0');
     std::size_t used = 0;
     const std::unique_ptr<archive, decltype(&archive_write_free)> writer(archive_write_new(),
                                                                          archive_write_free);

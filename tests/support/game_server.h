@@ -43,6 +43,7 @@ struct GameServerOptions {
     std::vector<std::string> maps = {"ut4_casa", "ut4_turnpike", "ut4_abbey"};
     int max_clients = 16;
     bool logs_userinfo = true;  // false: no ClientUserinfo lines, so only "dumpuser" tells a GUID
+    std::uint16_t port = 0;     // 0: any free one
 };
 
 enum class FlagAction { dropped, returned, captured };

@@ -1,0 +1,154 @@
+#include <gmock/gmock.h>
+
+#include <cstdint>
+#include <cstring>
+#include <fstream>
+
+#include "base/error.h"
+#include "base/file.h"
+#include "support/game_host.h"
+#include "support/paths.h"
+#include "test_host.h"
+
+namespace qv::test {
+namespace {
+
+using testing::HasSubstr;
+
+// The game's layout with the simulated server as its executable. A sparse gap before the central
+// directory gives it the 500 MiB below which a download is refused.
+void write_game_archive(const std::filesystem::path& path) {
+    const std::string zip =
+        zip_archive({{.name = "UrbanTerror43/Quake3-UrT-Ded.x86_64",
+                      .content = read_file(build_dir() + "/tests/systemd/simulated_server"),
+                      .mode = 0755},
+                     {.name = "UrbanTerror43/q3ut4/zUrT43_001.pk3", .content = "maps"}});
+    const std::size_t offset_field = zip.rfind("PK\5\6") + 16;
+    std::uint32_t old_offset = 0;
+    std::memcpy(&old_offset, &zip[offset_field], sizeof old_offset);
+    const std::uint32_t new_offset = 500 << 20;
+    std::string directory = zip.substr(old_offset);
+    std::memcpy(&directory[offset_field - old_offset], &new_offset, sizeof new_offset);
+
+    std::filesystem::create_directories(path.parent_path());
+    std::ofstream archive(path, std::ios::binary);
+    archive.write(zip.data(), old_offset).seekp(new_offset) << directory;
+}
+
+// A master, with a hub or a client bot on the same host.
+class Lifecycle : public TestHost {
+protected:
+    static constexpr const char* game_archive_path = "/srv/q3ut4/UrbanTerror434_full.zip";
+
+    static Json game_settings(const std::string& install_path) {
+        return {{"install_path", install_path},
+                {"hostname", "Night shift"},
+                {"public_ip", "127.0.0.1"},
+                {"port", 27960},
+                {"rcon_password", "secret"},
+                {"game_mode", "CTF"},
+                {"max_clients", 16},
+                {"register_systemd", true}};
+    }
+
+    // Waits for the result of an action that the hub "1" has accepted, and returns its data.
+    Json finish(const ApiResponse& accepted) const {
+        const std::string action_id = successful(accepted).at("action_id");
+        Json result;
+        await("the hub's result", [&] {
+            result = successful(api.get("/hubs/1/actions/" + action_id)).at("result");
+            return !result.is_null();
+        });
+        if (result.at("ok") != true) throw Error("the action failed: {}", result.dump());
+        return result.at("data");
+    }
+
+    void await_chat_from(const std::string& server, int port) const {
+        const std::string line = fmt::format("playing on port {}", port);
+        await(line, [&] { return api.get(server + "/chat").body.find(line) != std::string::npos; });
+    }
+
+    void await_inventory(const std::string& expected) const try {
+        await("the removal", [&] { return inventory() == expected; });
+    } catch (const Error& error) {
+        EXPECT_EQ(inventory(), expected)
+            << error.what() << '\n'
+            << try_read_file(file("/tmp/qv-self-uninstall.log")).value_or("");
+    }
+};
+
+TEST_F(Lifecycle, of_a_hub_with_its_bots_and_game_servers) {
+    write_game_archive(file(game_archive_path));
+    install_master();
+    const std::string before = inventory();
+    install("hub " + pairing_options());
+    shell("sed -i 's/^heartbeat_interval.*/heartbeat_interval = 5/' /var/lib/quorvane/hub/qv.toml");
+    install("hub");  // a second run restarts the hub and does not pair it again
+    EXPECT_EQ(successful(api.get("/hubs")).size(), 1u);
+
+    const Json installed = finish(api.post(
+        "/hubs/1/clients",
+        {{"slug", "ctf-1"}, {"server_name", "Night shift"}, {"game_server", game_settings("")}}));
+    const std::string server = "/servers/" + installed.at("server_id").dump();
+    await_chat_from(server, 27960);
+
+    finish(api.post("/hubs/1/clients/ctf-1/reconfigure-game-server",
+                    {{"port", 27970}, {"extra_args", {"+set", "motd", "100%h"}}}));
+    EXPECT_THAT(shell("ps -o args= -u qv-hub"), HasSubstr("+set motd 100%h"));
+    await_chat_from(server, 27970);
+    await("RCON on the new port", [&] {
+        return api.get(server + "/cvar/g_gravity").body.find("800") != std::string::npos;
+    });
+
+    for (const std::string action : {"stop", "start"}) {
+        const Json result =
+            successful(api.post("/hubs/1/clients/ctf-1/action", {{"action", action}}));
+        EXPECT_EQ(result.at("ok"), true) << result;
+        EXPECT_EQ(is_active("qv-client@ctf-1"), action == "start");
+    }
+
+    // The second bot is still installed when the hub is deleted.
+    const ApiResponse second =
+        api.post("/hubs/1/clients",
+                 {{"slug", "ts"}, {"server_name", "TS"}, {"game_server", game_settings("")}});
+    finish(api.del("/hubs/1/clients/ctf-1?remove_data=true"));
+    finish(second);
+    await("the bot's record to go", [&] { return api.get(server).status == 404; });
+    EXPECT_EQ(shell("find /etc/systemd /var/lib/quorvane -name '*ctf-1*'"), "");
+    EXPECT_TRUE(is_active("urt@ts"));
+
+    EXPECT_EQ(api.del("/hubs/1").status, 204);
+    await_inventory(before);
+    EXPECT_EQ(successful(api.get("/hubs")), Json::array());
+}
+
+TEST_F(Lifecycle, of_a_client_bot_without_a_hub) {
+    write_game_archive(file(game_archive_path));
+    install_master();
+    const std::string before = inventory();
+    install("client --name 'Night \"shift\"' " + pairing_options());
+    install("--add-urt");
+
+    const std::string server = "/servers/1";
+    const Json defaults = successful(api.get(server + "/wizard/suggest")).at("data");
+    EXPECT_EQ(defaults.at("scaffolding_present"), true);
+    successful(
+        api.post(server + "/wizard/install", game_settings(defaults.at("suggested_install_path"))));
+    await("the installation", [&] {
+        const Json status = successful(api.get(server + "/install-status"));
+        if (status.at("data").value("stage", "") == "error") throw Error(status.dump());
+        return status.at("response_type") == "InstallComplete";
+    });
+
+    successful(api.post(server + "/wizard/service/start"));
+    EXPECT_TRUE(is_active("urt@night-shift"));
+    await_chat_from(server, 27960);
+    successful(api.post(server + "/wizard/service/stop"));
+    EXPECT_FALSE(is_active("urt@night-shift"));
+
+    successful(api.del(server));
+    await_inventory(before);
+}
+
+}  // namespace
+}  // namespace qv::test

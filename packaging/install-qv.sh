@@ -63,7 +63,6 @@ parse_arguments() {
         shift
     done
     update_url=${update_url%/}
-    [ -z "$executable" ] || executable=$(realpath -e "$executable")
 }
 
 # require VARIABLE PROMPT: asks on the terminal unless the variable is set. Standard input may be
@@ -116,6 +115,7 @@ check_options() {
     if [ -z "$update_url" ] && [ ! -f "$directory/quorvane" ]; then
         require executable "The path of the quorvane executable"
     fi
+    [ -z "$executable" ] || executable=$(realpath -e "$executable")
 }
 
 ask_for_configuration() {
@@ -377,6 +377,7 @@ install_role() {
     choose_names
     check_options
     [ -f "$directory/qv.toml" ] || ask_for_configuration
+    cd / # the service user may not enter the current directory
     install_packages
     if [ -z "$executable" ] && [ -n "$update_url" ]; then download_executable; fi
     install_script uninstall-qv.sh /usr/local/sbin
@@ -400,7 +401,6 @@ main() {
         fail "copy the whole packaging directory, or use the script that publish.sh wrote"
     PATH=$PATH:/usr/sbin
     umask 022
-    cd /
     work=$(mktemp -d)
     trap 'rm -rf "$work"' EXIT
     if [ -z "$role" ] && $add_urt; then add_urt_to_clients; else install_role; fi

@@ -11,7 +11,9 @@ namespace qv {
 namespace {
 
 // Returns an empty string on failure.
-std::string crypt_hash(const std::string& password, const std::string& setting) {
+std::string crypt_hash(std::string password, const std::string& setting) {
+    // bcrypt reads only 72 bytes, but libxcrypt refuses a password of 512 or more.
+    if (setting.starts_with("$2")) password = password.substr(0, 72);
     const auto work = std::make_unique<crypt_data>();
     const char* hash = crypt_r(password.c_str(), setting.c_str(), work.get());
     return hash == nullptr || hash[0] == '*' ? std::string() : hash;

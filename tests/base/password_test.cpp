@@ -22,5 +22,11 @@ TEST(Password, is_verified_against_its_hash) {
     EXPECT_THROW(hash_password("a", 99), Error);
 }
 
+TEST(Password, counts_only_the_first_72_bytes) {
+    const std::string hash = hash_password(std::string(600, 'a'), 4);
+    EXPECT_TRUE(password_matches(std::string(72, 'a') + std::string(600, 'b'), hash));
+    EXPECT_FALSE(password_matches(std::string(71, 'a'), hash));
+}
+
 }  // namespace
 }  // namespace qv

@@ -7,7 +7,7 @@ namespace qv {
 namespace {
 
 std::mutex mutex;
-std::condition_variable changed;
+std::condition_variable_any changed;
 int sections = 0;  // of all threads
 int exit_locks = 0;
 thread_local int own_sections = 0;
@@ -41,6 +41,12 @@ ExitLock::~ExitLock() {
     --exit_locks;
     --own_exit_locks;
     changed.notify_all();
+}
+
+bool wait_for_critical_sections(const std::stop_token& stop) {
+    std::unique_lock lock(mutex);
+    changed.wait(lock, stop, [] { return sections == own_sections; });
+    return !stop.stop_requested();
 }
 
 }  // namespace qv

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <stop_token>
+
 namespace qv {
 
 // Marks work that exit_process() and restart_process() must not interrupt: a file replacement, an
@@ -21,5 +23,9 @@ public:
     ExitLock(const ExitLock&) = delete;
     ExitLock& operator=(const ExitLock&) = delete;
 };
+
+// Waits until no other thread is in a critical section; false after a stop request. Call it before
+// a restart that a shutdown should cancel: the restart's own wait cannot be interrupted.
+bool wait_for_critical_sections(const std::stop_token& stop);
 
 }  // namespace qv

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "base/build_id.h"
+#include "base/critical_section.h"
 #include "base/log.h"
 #include "base/thread.h"
 #include "update/install.h"
@@ -93,12 +94,13 @@ void run_update_loop(const LiveSettings& settings, const std::stop_token& stop,
         log::info("Running pre-restart hook before exec");
         options.pre_restart_hook();
     }
-    // A process that is shutting down must not restart.
-    if (initial.auto_restart && !stop.stop_requested()) {
-        log::info("Update applied, restarting...");
-        restart();
+    if (!initial.auto_restart) {
+        log::info("Update applied. Restart the bot to use the new version.");
+        return;
     }
-    log::info("Update applied. Restart the bot to use the new version.");
+    log::info("Update applied, restarting...");
+    // A fix job can delay the restart for a long time; a shutdown meanwhile must not wait for it.
+    if (wait_for_critical_sections(stop)) restart();
 }
 
 std::jthread start_update_loop(const LiveSettings& settings, LoopOptions options) {

@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "base/critical_section.h"
 #include "base/log.h"
 #include "base/thread.h"
 #include "web/route.h"
@@ -17,11 +18,12 @@ Response restart_bot(const Call& call) {
     log::info(fmt::format("Bot restart requested via web UI by user {}", call.claims.user_id));
 
     static std::once_flag once;
-    std::call_once(once, [] {
-        start_thread("restart", [](const std::stop_token& stop) {
-            sleep_for(restart_delay, stop);
-            spawn_replacement_and_exit();
-        }).detach();
+    std::call_once(once, [&] {
+        call.app.background_tasks.start("restart", [](const std::stop_token& stop) {
+            if (sleep_for(restart_delay, stop) && wait_for_critical_sections(stop)) {
+                spawn_replacement_and_exit();
+            }
+        });
     });
     return json({{"message", "Bot is restarting..."}, {"status", "ok"}});
 }

@@ -1,6 +1,7 @@
 #include "update/install.h"
 
 #include <exception>
+#include <optional>
 #include <system_error>
 
 #include "base/critical_section.h"
@@ -62,30 +63,37 @@ void check_that_it_starts(const fs::path& file) {
     throw Error("the new build cannot start on this host: {}", reason);
 }
 
+// The path of a new hard link to the executable. The replacement is atomic, so it does not depend
+// on one: nullopt on a file system without hard links.
+std::optional<fs::path> back_up(const fs::path& executable) {
+    fs::path backup = fs::path(executable).replace_extension("old");
+    if (backup == executable) return std::nullopt;
+    std::error_code error;
+    fs::remove(backup, error);
+    if (error) throw Error("removing stale backup {}: {}", backup.string(), error.message());
+    fs::create_hard_link(executable, backup, error);
+    if (!error) return backup;
+    log::warn("Cannot back up the executable", {{"error", error.message()}});
+    return std::nullopt;
+}
+
 void apply_update(TemporaryFile& file, const fs::path& executable) {
     if (!fs::exists(executable)) {
         throw Error("current_exe does not exist on disk: {}", executable.string());
     }
     check_that_it_starts(file.path());
 
-    const fs::path backup = fs::path(executable).replace_extension("old");
-    const bool can_back_up = backup != executable;
-    std::error_code error;
-    if (can_back_up) {
-        fs::remove(backup, error);
-        if (error) throw Error("removing stale backup {}: {}", backup.string(), error.message());
-        // The rename is atomic, so a file system without hard links can be updated all the same.
-        fs::create_hard_link(executable, backup, error);
-        if (error) log::warn("Cannot back up the executable", {{"error", error.message()}});
-    }
+    const std::optional<fs::path> backup = back_up(executable);
+    std::error_code ignored;
     try {
         file.rename_to(executable);
-    } catch (const Error& failure) {
+    } catch (const Error& error) {
+        if (backup) fs::remove(*backup, ignored);
         throw Error("installing {} → {}: {}", file.path().string(), executable.string(),
-                    failure.what());
+                    error.what());
     }
     log::info("Binary updated successfully", {{"path", executable.string()}});
-    if (can_back_up) fs::remove(backup, error);
+    if (backup) fs::remove(*backup, ignored);
 }
 
 }  // namespace

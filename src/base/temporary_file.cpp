@@ -12,6 +12,17 @@
 #include "base/random.h"
 
 namespace qv {
+namespace {
+
+// A rename survives a power failure only once the directory is synced. The file is in place
+// already, so a failure here is not an error.
+void sync_parent(const std::filesystem::path& file) {
+    const std::filesystem::path parent = file.has_parent_path() ? file.parent_path() : ".";
+    const Descriptor directory(::open(parent.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (directory) ::fsync(directory.get());
+}
+
+}  // namespace
 
 TemporaryFile::TemporaryFile(std::filesystem::path path)
     : path_(std::move(path)),
@@ -41,12 +52,19 @@ void TemporaryFile::finish(int mode) {
 void TemporaryFile::rename_to(const std::filesystem::path& target) {
     if (::rename(path_.c_str(), target.c_str()) != 0) throw Error(system_error_text(errno));
     path_.clear();
+    sync_parent(target);
+}
 
-    // The rename survives a power failure only once the directory is synced. The file is in place
-    // already, so a failure here is not an error.
-    const std::filesystem::path parent = target.has_parent_path() ? target.parent_path() : ".";
-    const Descriptor directory(::open(parent.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (directory) ::fsync(directory.get());
+bool TemporaryFile::rename_if_absent(const std::filesystem::path& target) {
+    if (::renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0) {
+        path_.clear();
+    } else if (errno != EINVAL || ::link(path_.c_str(), target.c_str()) != 0) {
+        // The hard link is for file systems without RENAME_NOREPLACE, such as NFS.
+        if (errno == EEXIST) return false;
+        throw Error(system_error_text(errno));
+    }
+    sync_parent(target);
+    return true;
 }
 
 }  // namespace qv

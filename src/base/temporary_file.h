@@ -27,6 +27,8 @@ public:
     void finish(int mode);
     // Replaces the target atomically. Call finish() first.
     void rename_to(const std::filesystem::path& target);
+    // As rename_to(), but returns false and changes nothing when the target exists.
+    bool rename_if_absent(const std::filesystem::path& target);
 
 private:
     std::filesystem::path path_;

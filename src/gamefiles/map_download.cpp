@@ -1,18 +1,15 @@
 #include "gamefiles/map_download.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <cerrno>
-#include <cstdio>
 #include <filesystem>
 
-#include "base/descriptor.h"
+#include "base/error_context.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "base/pattern.h"
 #include "base/random.h"
+#include "base/temporary_file.h"
 #include "base/text.h"
 #include "core/bot_context.h"
 #include "gamefiles/paths.h"
@@ -97,45 +94,14 @@ std::vector<fs::path> candidate_directories(const MapDownload& download) {
     return candidates;
 }
 
-// A new file with a unique name that is removed on destruction unless it was renamed.
-class TemporaryFile {
-public:
-    explicit TemporaryFile(const fs::path& directory)
-        : path_(directory / fmt::format(".qv-{}.part", random_text(12))),
-          file_(open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644)),
-          error_(file_ ? 0 : errno) {}
-    ~TemporaryFile() {
-        if (file_) unlink(path_.c_str());
-    }
-    TemporaryFile(const TemporaryFile&) = delete;
-    TemporaryFile& operator=(const TemporaryFile&) = delete;
-
-    const fs::path& path() const { return path_; }
-    int creation_error() const { return error_; }  // an errno value, or 0
-
-    void append(std::string_view data) try {
-        write_all(file_.get(), data);
-    } catch (const Error& error) {
-        throw Error("Write failed: {}", error.what());
-    }
-
-    // False when the target exists.
-    bool rename_if_absent(const fs::path& target) {
-        if (fsync(file_.get()) != 0) throw Error("Flush failed: {}", system_error_text(errno));
-        if (renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0) {
-            return true;
-        }
-        // File systems without RENAME_NOREPLACE, such as NFS, have hard links.
-        if (errno == EINVAL && link(path_.c_str(), target.c_str()) == 0) return true;
-        if (errno == EEXIST) return false;
-        throw Error("Rename failed: {}", system_error_text(errno));
-    }
-
-private:
-    fs::path path_;
-    Descriptor file_;
-    int error_;
-};
+// Why no file can be created in the directory; nullopt when one can.
+std::optional<std::string> write_problem(const fs::path& directory) try {
+    if (std::error_code ignored; !exists(directory, ignored)) return "missing";
+    TemporaryFile::in(directory);
+    return std::nullopt;
+} catch (const Error& error) {
+    return error.what();
+}
 
 fs::path choose_directory(const std::vector<fs::path>& candidates) {
     if (candidates.empty()) {
@@ -147,13 +113,10 @@ fs::path choose_directory(const std::vector<fs::path>& candidates) {
     std::vector<std::string> tried;
     bool all_read_only = true;
     for (const fs::path& directory : candidates) {
-        std::error_code ignored;
-        const bool is_missing = !exists(directory, ignored);
-        const int error = is_missing ? ENOENT : TemporaryFile(directory).creation_error();
-        if (error == 0) return directory;
-        tried.push_back(fmt::format("{} ({})", directory.string(),
-                                    is_missing ? "missing" : system_error_text(error)));
-        all_read_only = all_read_only && error == EROFS;
+        const auto problem = write_problem(directory);
+        if (!problem) return directory;
+        tried.push_back(fmt::format("{} ({})", directory.string(), *problem));
+        all_read_only = all_read_only && problem == system_error_text(EROFS);
     }
     throw Error("No writable q3ut4 directory found. Tried: {}.{}", join(tried, "; "),
                 all_read_only ? read_only_hint : download_dir_hint);
@@ -168,7 +131,7 @@ std::uint64_t fetch(const MapDownload& download, TemporaryFile& file,
     const net::HttpResponse response = client.download(
         download.url,
         [&](std::string_view chunk) {
-            file.append(chunk);
+            with_context("Write failed", [&] { file.write(chunk); });
             size += chunk.size();
         },
         {.on_redirect = [&](const std::string& url) { check_url(url, download.allowed_hosts); },
@@ -197,12 +160,14 @@ sync::response::MapDownloaded download_map_pk3(const MapDownload& download,
     if (std::error_code ignored; exists(symlink_status(target, ignored))) throw already_exists;
 
     log::info("Downloading .pk3", {{"url", download.url}, {"dest", target.string()}});
-    TemporaryFile file(directory);
-    if (const int error = file.creation_error()) {
-        throw Error("Cannot create {}: {}", file.path().string(), system_error_text(error));
-    }
+    const fs::path temporary = directory / fmt::format(".qv-{}.part", random_text(12));
+    TemporaryFile file = with_context("Cannot create " + temporary.string(),
+                                      [&] { return TemporaryFile(temporary); });
     const std::uint64_t size = fetch(download, file, stop);
-    if (!file.rename_if_absent(target)) throw already_exists;
+    with_context("Flush failed", [&] { file.finish(0644); });
+    if (!with_context("Rename failed", [&] { return file.rename_if_absent(target); })) {
+        throw already_exists;
+    }
     log::info("Downloaded .pk3 into game server", {{"path", target.string()}, {"size", size}});
     return {repair_utf8(target.string()), size};
 }

@@ -1,15 +1,11 @@
 #include "host/game_download.h"
 
-#include <fcntl.h>
-
-#include <cerrno>
-
-#include "base/descriptor.h"
 #include "base/directory.h"
-#include "base/error.h"
+#include "base/error_context.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "base/random.h"
+#include "base/temporary_file.h"
 #include "host/game_files.h"
 #include "net/http_client.h"
 
@@ -25,36 +21,10 @@ void remove_ignoring_errors(const fs::path& path) {
     fs::remove(path, ignored);
 }
 
-// A new file with an unpredictable name and mode 0600, removed with the object unless it was
-// renamed.
-class TemporaryArchive {
-public:
-    explicit TemporaryArchive(const fs::path& directory)
-        : path_(directory / (std::string(temporary_prefix) + random_text(12))),
-          file_(open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)) {
-        if (!file_) throw Error("Cannot create archive file: {}", system_error_text(errno));
-    }
-    ~TemporaryArchive() { remove_ignoring_errors(path_); }
-    TemporaryArchive(const TemporaryArchive&) = delete;
-    TemporaryArchive& operator=(const TemporaryArchive&) = delete;
-
-    const fs::path& path() const { return path_; }
-    std::uint64_t size() const { return size_; }
-
-    void append(std::string_view chunk) {
-        try {
-            write_all(file_.get(), chunk);
-        } catch (const Error& error) {
-            throw Error("Write failed: {}", error.what());
-        }
-        size_ += chunk.size();
-    }
-
-private:
-    fs::path path_;
-    Descriptor file_;
-    std::uint64_t size_ = 0;
-};
+TemporaryFile create_archive(const fs::path& directory) {
+    const fs::path path = directory / (std::string(temporary_prefix) + random_text(12));
+    return with_context("Cannot create archive file", [&] { return TemporaryFile(path); });
+}
 
 void probe(const net::HttpClient& http, const std::string& url, const std::stop_token& stop) {
     try {
@@ -65,14 +35,18 @@ void probe(const net::HttpClient& http, const std::string& url, const std::stop_
     }
 }
 
-void download(const UrtMirror& mirror, TemporaryArchive& archive, const std::stop_token& stop) {
+void download(const UrtMirror& mirror, TemporaryFile& archive, const std::stop_token& stop) {
     log::info("Downloading UrT archive via libcurl", {{"url", mirror.url}});
     const net::HttpClient http(
         {.timeout = std::chrono::seconds(1800), .redirects = 10, .user_agent = "QV-Wizard/1.0"});
     probe(http, mirror.url, stop);
+    std::uint64_t size = 0;
+    const auto write = [&](std::string_view chunk) {
+        with_context("Write failed", [&] { archive.write(chunk); });
+        size += chunk.size();
+    };
     try {
-        const net::HttpResponse response = http.download(
-            mirror.url, [&](std::string_view chunk) { archive.append(chunk); }, {.stop = stop});
+        const net::HttpResponse response = http.download(mirror.url, write, {.stop = stop});
         if (!response.ok()) throw Error("GET returned HTTP {}", response.status_text());
     } catch (const net::DownloadInterrupted& error) {
         throw Error("Download interrupted: {}", error.what());
@@ -80,12 +54,12 @@ void download(const UrtMirror& mirror, TemporaryArchive& archive, const std::sto
         throw Error("GET request failed: {}", error.what());
     }
 
-    if (archive.size() < mirror.min_bytes) {
-        throw Error("Downloaded {} bytes, expected >= {} — possibly an error page", archive.size(),
+    if (size < mirror.min_bytes) {
+        throw Error("Downloaded {} bytes, expected >= {} — possibly an error page", size,
                     mirror.min_bytes);
     }
     validate_archive(archive.path(), mirror.format);
-    log::info("Download complete and validated", {{"url", mirror.url}, {"bytes", archive.size()}});
+    log::info("Download complete and validated", {{"url", mirror.url}, {"bytes", size}});
 }
 
 void unpack(const fs::path& archive, ArchiveFormat format, const fs::path& install_dir,
@@ -128,9 +102,10 @@ void install_through_cache(const UrtMirror& mirror, const fs::path& install_dir,
     if (!is_reusable(cached, mirror)) {
         remove_ignoring_errors(cached);
         remove_abandoned_downloads(cache_dir);
-        TemporaryArchive archive(cache_dir);
+        TemporaryFile archive = create_archive(cache_dir);
         download(mirror, archive, stop);
-        fs::rename(archive.path(), cached);
+        with_context("Write failed", [&] { archive.finish(0600); });
+        archive.rename_to(cached);
     }
     try {
         unpack(cached, mirror.format, install_dir, stop);
@@ -144,7 +119,7 @@ void install_through_cache(const UrtMirror& mirror, const fs::path& install_dir,
 
 void install_without_cache(const UrtMirror& mirror, const fs::path& install_dir,
                            const std::stop_token& stop) {
-    TemporaryArchive archive(fs::temp_directory_path());
+    TemporaryFile archive = create_archive(fs::temp_directory_path());
     download(mirror, archive, stop);
     unpack(archive.path(), mirror.format, install_dir, stop);
 }

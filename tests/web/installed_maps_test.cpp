@@ -2,6 +2,7 @@
 
 #include "answers.h"
 #include "model/maps.h"
+#include "net/http_server.h"
 #include "web_app.h"
 
 namespace qv::web {
@@ -60,6 +61,31 @@ TEST_F(InstalledMaps, missing_ones_are_looked_up_in_the_repository) {
               R"({"data":{"message":"Download host 'elsewhere.invalid' not in allowlist"},)"
               R"("response_type":"Error"})");
     EXPECT_EQ(column(overview()["maps"], "map_name").dump(), R"(["ut4_pending"])");
+}
+
+TEST(MapImport, asks_the_game_server_for_its_directories) {
+    const net::HttpServer repository({.name = "maps", .address = "127.0.0.1:0"},
+                                     [](const net::Request&) {
+                                         return Response{200, "application/zip", "archive"};
+                                     });
+    QuorvaneConfig config;
+    config.map_repo.sources = {fmt::format("http://127.0.0.1:{}/", repository.port())};
+    WebApp app(WebApp::Mode::Standalone, config);
+    MapRepoEntry entry;
+    entry.filename = "ut4_new.pk3";
+    entry.source_url = config.map_repo.sources[0] + entry.filename;
+    app.storage->upsert_map_repo_entries({entry});
+    const test::TempDir game;
+    std::filesystem::create_directory(game / "q3ut4");
+    app.server.set_cvar("fs_homepath", "/nonexistent");
+    app.server.set_cvar("fs_basepath", game.path().string());
+
+    const Response response =
+        app.as("admin").post("/api/v1/server/maps/import", R"({"filename": "ut4_new.pk3"})");
+
+    ASSERT_EQ(body_of(response)["response_type"], "MapDownloaded") << response.body;
+    // The game server may run as another user.
+    EXPECT_EQ(status(game / "q3ut4/ut4_new.pk3").permissions(), std::filesystem::perms(0644));
 }
 
 TEST_F(InstalledMaps, a_map_change_is_validated_before_anything_is_sent) {

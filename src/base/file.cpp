@@ -4,12 +4,12 @@
 #include <sys/stat.h>
 
 #include <cerrno>
-#include <cstdlib>
 #include <optional>
 
 #include "base/critical_section.h"
 #include "base/descriptor.h"
 #include "base/error.h"
+#include "base/home.h"
 #include "base/temporary_file.h"
 
 namespace qv {
@@ -105,10 +105,9 @@ void replace_private_file(const std::filesystem::path& path, std::string_view te
 
 std::filesystem::path expand_home(std::string_view path) {
     if (!path.starts_with("~/")) return path;
-    const char* home = std::getenv("HOME");
-    if (!home) home = std::getenv("USERPROFILE");
+    const auto home = home_dir();
     if (!home) return path;
-    return std::filesystem::path(home) / path.substr(2);
+    return *home / path.substr(2);
 }
 
 }  // namespace qv

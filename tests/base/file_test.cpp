@@ -125,7 +125,7 @@ TEST(File, expands_only_the_current_users_home) {
     EXPECT_EQ(expand_home("~/logs/games.log"), "/home/bot/logs/games.log");
     EXPECT_EQ(expand_home("~root/x"), "~root/x");
     EXPECT_EQ(expand_home("/a/~/b"), "/a/~/b");
-    unsetenv("HOME");
+    setenv("HOME", "", 1);
     setenv("USERPROFILE", "/users/bot", 1);
     EXPECT_EQ(expand_home("~/x"), "/users/bot/x");
     unsetenv("USERPROFILE");

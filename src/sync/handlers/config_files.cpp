@@ -3,13 +3,13 @@
 
 #include "base/error_prefix.h"
 #include "base/file.h"
+#include "base/home.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "gamefiles/browse.h"
 #include "gamefiles/config_checks.h"
 #include "gamefiles/game_file.h"
 #include "gamefiles/game_log_check.h"
-#include "gamefiles/home.h"
 #include "gamefiles/paths.h"
 #include "gamefiles/server_cfg.h"
 #include "sync/handlers/handlers.h"
@@ -32,7 +32,7 @@ std::optional<fs::path> allowed_config_path(const fs::path& path) {
         return resolved.native().find(name) != std::string::npos;
     };
     if (std::ranges::any_of(game_directory_names, contains)) return resolved;
-    const auto home = gamefiles::home_dir();
+    const auto home = home_dir();
     if (home && gamefiles::is_within(resolved, *home)) return resolved;
     return std::nullopt;
 }
@@ -69,7 +69,7 @@ fs::path fallback_server_cfg(const fs::path& game_dir) {
 }  // namespace
 
 response::ConfigFiles handle(const request::ScanConfigFiles&, HandlerContext&) {
-    auto scan = gamefiles::scan_config_files(gamefiles::require_home_dir());
+    auto scan = gamefiles::scan_config_files(require_home_dir());
     log::info("Scanned for config files",
               {{"count", scan.files.size()}, {"dirs", scan.directories.size()}});
     return {std::move(scan.files)};
@@ -96,7 +96,7 @@ response::ParsedConfig handle(const request::ParseConfigFile& request, HandlerCo
 }
 
 response::DirectoryListing handle(const request::BrowseFiles& request, HandlerContext&) {
-    const fs::path home = gamefiles::require_home_dir();
+    const fs::path home = require_home_dir();
     const std::array<fs::path, 3> roots{home, "/opt/urbanterror", "/usr/local/games/urbanterror"};
     const fs::path asked =
         request.path.empty() || request.path == "~" ? home : fs::path(request.path);

@@ -3,9 +3,9 @@
 #include <cctype>
 
 #include "base/error.h"
+#include "base/home.h"
 #include "base/log.h"
 #include "base/text.h"
-#include "gamefiles/home.h"
 #include "gamefiles/paths.h"
 #include "host/drop_in_text.h"
 #include "host/game_files.h"
@@ -130,7 +130,7 @@ void record_installation(const WizardContext& wizard, const UrtInstallState& sta
 
 WizardContext WizardContext::from_config(const fs::path& config_path,
                                          const std::string& server_name) {
-    const auto home = gamefiles::home_dir();
+    const auto home = home_dir();
     if (!home || config_path.empty()) {
         throw Error("Unable to derive wizard context from config path");
     }

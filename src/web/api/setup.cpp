@@ -2,13 +2,13 @@
 
 #include "base/build_id.h"
 #include "base/file.h"
+#include "base/home.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "config/toml_text.h"
 #include "gamefiles/browse.h"
 #include "gamefiles/config_checks.h"
 #include "gamefiles/game_file.h"
-#include "gamefiles/home.h"
 #include "gamefiles/paths.h"
 #include "model/accounts.h"
 #include "web/passwords.h"
@@ -137,7 +137,8 @@ Response complete_setup(const Call& call) {
     AdminUser user;
     user.username = trim(body.admin_username);
     if (user.username.empty()) throw Failure(400, "Admin username is required");
-    user.password_hash = hash_new_password(call, body.admin_password);
+    user.password_hash =
+        hash_new_password(call, body.admin_password, {.hash_failed = "Failed to hash password"});
     user.role = "admin";
 
     // The account closes these routes, so the settings are checked before it is created.
@@ -165,7 +166,7 @@ Response complete_setup(const Call& call) {
 Response setup_browse(const Call& call) {
     const std::string requested = text_at(call.body<Json>(), "path").value_or("");
     require_setup_needed(call);
-    const fs::path home = gamefiles::require_home_dir();
+    const fs::path home = require_home_dir();
     const fs::path path = requested.empty() ? home : fs::path(requested);
     if (!path.is_absolute()) throw Failure(400, "Path must be absolute");
     const fs::path directory =
@@ -187,7 +188,7 @@ Response setup_browse(const Call& call) {
 
 Response setup_scan_configs(const Call& call) {
     require_setup_needed(call);
-    const auto scan = gamefiles::scan_config_files(gamefiles::require_home_dir());
+    const auto scan = gamefiles::scan_config_files(require_home_dir());
     log::info("Setup: scanned for config files",
               {{"count", scan.files.size()}, {"dirs", scan.directories.size()}});
     return json(
@@ -200,8 +201,8 @@ Response setup_analyze_cfg(const Call& call) {
     if (!requested) throw Failure(400, "Missing 'path' field");
     if (!gamefiles::has_cfg_extension(*requested))
         throw Failure(400, "Only .cfg files can be read");
-    const fs::path file = resolve_in_home(*requested, gamefiles::require_home_dir(),
-                                          "File must be within the home directory");
+    const fs::path file =
+        resolve_in_home(*requested, require_home_dir(), "File must be within the home directory");
 
     const gamefiles::ServerCfg cfg = gamefiles::parse_server_cfg(
         or_400("Cannot read file: ", [&] { return gamefiles::read_game_file(file); }));

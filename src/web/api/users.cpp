@@ -48,12 +48,12 @@ Response list_users(const Call& call) {
 
 Response create_user(const Call& call) {
     const auto body = call.body<CreateUserBody>();
-    const std::string refusal = "Username required, password must be at least 6 characters";
-    if (body.username.empty()) throw Failure(400, refusal);
+    const std::string invalid = "Username required, password must be at least 6 characters";
+    if (body.username.empty()) throw Failure(400, invalid);
 
     AdminUser user;
     user.username = body.username;
-    user.password_hash = hash_new_password(call, body.password, refusal);
+    user.password_hash = hash_new_password(call, body.password, {.too_short = invalid});
     user.role = body.role.value_or("admin");
     try {
         user.id = call.storage().save_admin_user(user);
@@ -65,8 +65,8 @@ Response create_user(const Call& call) {
 
 Response change_password(const Call& call) {
     const auto body = call.body<ChangePasswordBody>();
-    const std::string hash =
-        hash_new_password(call, body.new_password, "New password must be at least 6 characters");
+    const std::string hash = hash_new_password(
+        call, body.new_password, {.too_short = "New password must be at least 6 characters"});
 
     const AdminUser user = load_user(call, call.claims.user_id);
     if (!password_matches(body.current_password, user.password_hash)) {

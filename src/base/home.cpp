@@ -1,4 +1,4 @@
-#include "gamefiles/home.h"
+#include "base/home.h"
 
 #include <cstdlib>
 #include <utility>
@@ -6,7 +6,7 @@
 #include "base/error.h"
 #include "base/text.h"
 
-namespace qv::gamefiles {
+namespace qv {
 
 std::optional<std::filesystem::path> home_dir() {
     for (const char* variable : {"HOME", "USERPROFILE"}) {
@@ -22,4 +22,4 @@ std::filesystem::path require_home_dir() {
     return *std::move(home);
 }
 
-}  // namespace qv::gamefiles
+}  // namespace qv

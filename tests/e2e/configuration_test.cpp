@@ -4,12 +4,12 @@
 
 #include "base/file.h"
 #include "base/pattern.h"
-#include "base/process.h"
 #include "base/thread.h"
 #include "model/chat.h"
 #include "record/json.h"
 #include "storage/create_storage.h"
 #include "storage/mysql/connection.h"
+#include "support/api_client.h"
 #include "support/eventually.h"
 #include "support/game_server.h"
 #include "support/mariadb.h"
@@ -35,9 +35,10 @@ protected:
                               "jwt_secret = 'signing key'\nadmin_password = 'first password'\n"
                               "[[plugins]]\nname = 'chatlogger'\nsettings = {{ log_dir = '{}' }}\n",
                               database, game.port(), game.password(), game.log_path().string(),
-                              folder.path().string()));
+                              directory.path().string()));
     }
 
+    // Starts the bot, or stops and starts it, and signs in.
     void restart() {
         if (bot) {
             bot->signal(SIGTERM);
@@ -48,45 +49,29 @@ protected:
         ASSERT_TRUE(bot->wait_for("Web interface started", 60s)) << bot->output();
         const std::string output = bot->output();
         const auto port = Pattern(R"(Web interface started.* port=(\d+))").match(output);
-        api = fmt::format("http://127.0.0.1:{}/api/v1", port.value()[1]);
-    }
-
-    // The body of a successful response.
-    std::string request(const std::string& method, const std::string& path,
-                        const std::string& body = "") const {
-        const ProcessResult result = run_process(
-            {"curl", "--silent", "--fail-with-body", "--noproxy", "*", "--request", method,
-             "--header", "Authorization: Bearer " + token, "--json", "@-", api + path},
-            {.input = body, .timeout = 120s});
-        EXPECT_EQ(result.status, 0) << path << ": " << result.output;
-        return result.output;
-    }
-
-    void sign_in() {
-        const std::string account = R"({"username": "admin", "password": "first password"})";
-        token = Json::parse(request("POST", "/auth/login", account)).at("token");
+        api = test::ApiClient(fmt::format("http://127.0.0.1:{}/api/v1", port.value()[1]));
+        api.sign_in("admin", "first password");
     }
 
     test::GameServer game;
-    test::TempDir folder;
-    const std::string file = folder / "bot.toml";
-    const std::string database = "sqlite://" + (folder / "bot.db").string();
+    test::TempDir directory;
+    const std::string file = directory / "bot.toml";
+    const std::string database = "sqlite://" + (directory / "bot.db").string();
     std::optional<test::Program> bot;
-    std::string api;
-    std::string token;
+    test::ApiClient api{""};
 };
 
 TEST_F(Configuration, a_round_trip_keeps_the_secrets_and_applies_the_change) {
     ASSERT_NO_FATAL_FAILURE(restart());
-    sign_in();
-    Json config = Json::parse(request("GET", "/config")).at("config");
+    Json config = api.get("/config").json().at("config");
     config["map_repo"]["refresh_interval_hours"] = 7;
-    request("PUT", "/config", config.dump());
+    ASSERT_EQ(api.put("/config", config).status, 200);
 
     ASSERT_NO_FATAL_FAILURE(restart());
-    EXPECT_THAT(request("GET", "/map-repo/status"), HasSubstr(R"("refresh_interval_hours":7)"));
-    EXPECT_THAT(request("GET", "/server/cvar/mapname"), HasSubstr("ut4_casa"));
-    EXPECT_THAT(read_file(file), HasSubstr("first password"));
+    EXPECT_THAT(api.get("/map-repo/status").body, HasSubstr(R"("refresh_interval_hours":7)"));
+    EXPECT_THAT(api.get("/server/cvar/mapname").body, HasSubstr("ut4_casa"));
+    EXPECT_THAT(read_file(file),
+                testing::AllOf(HasSubstr("signing key"), HasSubstr("first password")));
 }
 
 TEST_F(Configuration, the_bot_moves_to_mysql_while_players_chat) {
@@ -100,7 +85,6 @@ TEST_F(Configuration, the_bot_moves_to_mysql_while_players_chat) {
     ban.client_id = sqlite->save_client(Client("BANNED", "Cheater"));
     sqlite->save_penalty(ban);
     ASSERT_NO_FATAL_FAILURE(restart());
-    sign_in();
 
     std::jthread players([&](const std::stop_token& stop) {
         for (int line = 0; sleep_for(50ms, stop); ++line) {
@@ -115,8 +99,7 @@ TEST_F(Configuration, the_bot_moves_to_mysql_while_players_chat) {
                       {"port", *server.port},
                       {"username", *server.user},
                       {"password", password}};
-    ASSERT_THAT(request("POST", "/config/migrate-to-mysql", target.dump()),
-                HasSubstr("Migration complete"));
+    ASSERT_THAT(api.post("/config/migrate-to-mysql", target).body, HasSubstr("Migration complete"));
     players = {};
     EXPECT_THAT(bot->output(), Not(testing::ContainsRegex("p(@|%40)s")));
 
@@ -130,7 +113,6 @@ TEST_F(Configuration, the_bot_moves_to_mysql_while_players_chat) {
     for (const int slot : game.slots()) game.leave(slot);
     ASSERT_NO_FATAL_FAILURE(restart());
     EXPECT_THAT(bot->output(), HasSubstr("MySQL storage connected"));
-    sign_in();
     game.join(9, {.name = "Cheater", .guid = "BANNED"});
     EXPECT_TRUE(test::eventually([&] { return !game.player(9); })) << bot->output();
 }

@@ -4,42 +4,33 @@
 #include <csignal>
 
 #include "base/file.h"
-#include "base/process.h"
 #include "base/text.h"
 #include "model/maps.h"
 #include "net/http_server.h"
 #include "storage/create_storage.h"
+#include "support/api_client.h"
 #include "support/eventually.h"
+#include "support/free_port.h"
 #include "support/game_server.h"
 #include "support/paths.h"
 #include "support/program.h"
 #include "support/temp_dir.h"
 
-// A standalone bot, controlled through its web API with curl.
+// A standalone bot, controlled through its web API.
 namespace qv {
 namespace {
 
 using namespace std::chrono_literals;
 using test::eventually;
 
-net::HttpServer loopback_server() {
-    return net::HttpServer({.name = "maps", .address = "127.0.0.1:0"}, [](const net::Request&) {
-        return net::Response{200, "application/zip", "archive"};
-    });
-}
-
 // The ids of the processes that have this argument.
 std::vector<pid_t> processes_with(const std::string& argument) {
     std::vector<pid_t> found;
     for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
         const auto pid = parse_number<pid_t>(entry.path().filename().string());
-        try {
-            if (pid && read_file(entry.path() / "cmdline").ends_with('\0' + argument + '\0')) {
-                found.push_back(*pid);
-            }
-        } catch (const Error&) {
-            // The process has ended meanwhile.
-        }
+        if (!pid) continue;
+        const auto command = try_read_file(entry.path() / "cmdline");
+        if (command && command->ends_with('\0' + argument + '\0')) found.push_back(*pid);
     }
     return found;
 }
@@ -60,31 +51,20 @@ protected:
         bot_.emplace(std::vector<std::string>{test::quorvane_executable(), config_path_});
         ASSERT_TRUE(bot_->wait_for("Log tailer active", 60s)) << bot_->output();
         ASSERT_TRUE(bot_->wait_for("Web interface started", 60s)) << bot_->output();
-        token_ =
-            ask("POST", "/auth/login", {{"username", "admin"}, {"password", "secret"}})["token"];
+        api_.sign_in("admin", "secret");
     }
 
     void TearDown() override {
         for (const pid_t replacement : processes_with(config_path_)) kill(replacement, SIGKILL);
     }
 
-    // Null when there is no JSON answer.
-    Json ask(const std::string& method, const std::string& path,
-             const Json& body = Json::object()) const {
-        const ProcessResult curl =
-            run_process({"curl", "-s", "--noproxy", "*", "-X", method, "--json", body.dump(), "-H",
-                         "Authorization: Bearer " + token_,
-                         fmt::format("http://127.0.0.1:{}/api/v1{}", web_port_, path)});
-        return Json::accept(curl.output) ? Json::parse(curl.output) : Json();
-    }
-
-    // Returns his database id, once the bot has identified him.
+    // Returns the database id, once the bot has identified the player.
     Storage::Id join(int slot) {
         server_.join(slot, {.name = fmt::format("Rico{}", slot), .guid = fmt::format("G{}", slot)});
         Storage::Id id = 0;
         EXPECT_TRUE(eventually([&] {
-            const Json answer = ask("GET", "/players");
-            for (const Json& player : answer.at("players")) {
+            const Json body = api_.get("/players").json();
+            for (const Json& player : body.at("players")) {
                 if (player["cid"] == std::to_string(slot)) id = player["id"];
             }
             return id > 0;
@@ -97,25 +77,28 @@ protected:
     }
 
     test::GameServer server_;
-    test::TempDir folder_;
-    const net::HttpServer repository_ = loopback_server();
-    const std::uint16_t web_port_ = loopback_server().port();
-    const std::string database_ = "sqlite://" + (folder_ / "bot.db").string();
-    const std::string config_path_ = folder_ / "the bot's config.toml";
+    test::TempDir directory_;
+    const net::HttpServer repository_{{.name = "maps", .address = "127.0.0.1:0"},
+                                      [](const net::Request&) {
+                                          return net::Response{200, "application/zip", "archive"};
+                                      }};
+    const std::uint16_t web_port_ = test::free_port();
+    const std::string database_ = "sqlite://" + (directory_ / "bot.db").string();
+    const std::string config_path_ = directory_ / "the bot's config.toml";
     std::optional<test::Program> bot_;
-    std::string token_;
+    test::ApiClient api_{fmt::format("http://127.0.0.1:{}/api/v1", web_port_)};
 };
 
 TEST_F(WebControl, mutes_kicks_and_keeps_banned_players_out) {
     join(1);
-    EXPECT_EQ(ask("POST", "/players/1/mute")["status"], "ok");
+    EXPECT_EQ(api_.post("/players/1/mute").json()["status"], "ok");
     EXPECT_TRUE(server_.player(1).value().muted);
-    EXPECT_EQ(ask("POST", "/players/1/kick")["status"], "ok");
+    EXPECT_EQ(api_.post("/players/1/kick").json()["status"], "ok");
     EXPECT_FALSE(server_.player(1));
 
     for (const auto& [slot, body] : {std::pair(2, Json::object()), {3, {{"duration", 30}}}}) {
         join(slot);
-        EXPECT_EQ(ask("POST", fmt::format("/players/{}/ban", slot), body)["status"], "ok");
+        EXPECT_EQ(api_.post(fmt::format("/players/{}/ban", slot), body).json()["status"], "ok");
         EXPECT_FALSE(server_.player(slot));
 
         server_.join(slot + 5, {.name = "Back", .guid = fmt::format("G{}", slot)});
@@ -129,7 +112,7 @@ TEST_F(WebControl, a_group_change_holds_at_once_and_survives_polling) {
         server_.say(3, "!leveltest");
         return server_.wait_for("tell 3 ^3Rico3 ^7is Admin (level ^240^7)", 30s);
     };
-    ask("PUT", fmt::format("/players/{}/group", id), {{"group_id", 16}});
+    api_.put(fmt::format("/players/{}/group", id), {{"group_id", 16}});
     EXPECT_TRUE(has_level_40());
 
     // The poller asks for each player every 15 s; the second request follows a completed round.
@@ -141,32 +124,33 @@ TEST_F(WebControl, a_group_change_holds_at_once_and_survives_polling) {
 }
 
 TEST_F(WebControl, changes_the_map_and_imports_one) {
-    ask("POST", "/server/map", {{"map", "ut4_abbey"}, {"action", "change"}});
+    api_.post("/server/map", {{"map", "ut4_abbey"}, {"action", "change"}});
     EXPECT_TRUE(
-        eventually([&] { return ask("GET", "/server/maps")["current_map"] == "ut4_abbey"; }));
+        eventually([&] { return api_.get("/server/maps").json()["current_map"] == "ut4_abbey"; }));
 
     MapRepoEntry entry;
     entry.filename = "ut4_new.pk3";
     entry.source_url = repository_url() + entry.filename;
     create_storage(database_)->upsert_map_repo_entries({entry});
-    EXPECT_EQ(ask("POST", "/server/maps/import", {{"filename", entry.filename}})["response_type"],
-              "MapDownloaded");
+    EXPECT_EQ(
+        api_.post("/server/maps/import", {{"filename", entry.filename}}).json()["response_type"],
+        "MapDownloaded");
     EXPECT_EQ(read_file(server_.log_path().parent_path() / entry.filename), "archive");
 
-    const Json map = ask("GET", "/server/maps")["maps"].at(0);
+    const Json map = api_.get("/server/maps").json()["maps"].at(0);
     EXPECT_EQ(map["map_name"], "ut4_new");
     EXPECT_EQ(map["pending_restart"], true);
 }
 
 TEST_F(WebControl, two_restart_requests_start_one_replacement) {
     {
-        const std::jthread second([&] { ask("POST", "/server/restart"); });
-        ask("POST", "/server/restart");
+        const std::jthread second([&] { api_.post("/server/restart"); });
+        api_.post("/server/restart");
     }
     EXPECT_EQ(bot_->wait(), 0);
 
-    ASSERT_TRUE(eventually([&] { return ask("GET", "/audit-log").is_object(); }, 60s));
-    EXPECT_EQ(ask("GET", "/audit-log")["entries"].at(0)["action"], "bot_restart");
+    ASSERT_TRUE(eventually([&] { return api_.get("/audit-log").status == 200; }, 60s));
+    EXPECT_EQ(api_.get("/audit-log").json()["entries"].at(0)["action"], "bot_restart");
     EXPECT_EQ(processes_with(config_path_).size(), 1U);
 }
 

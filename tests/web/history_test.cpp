@@ -141,6 +141,17 @@ TEST_F(History, a_failing_store_gives_empty_lists_and_a_warning) {
     EXPECT_EQ(app_.get("/api/v1/clients").status, 500);
 }
 
+TEST(PluginList, shows_the_configured_entries_in_order_without_their_settings) {
+    QuorvaneConfig config;
+    config.plugins = record::from_json<std::vector<PluginConfig>>(R"([
+        {"name": "tk", "enabled": false, "config_file": "tk.toml"},
+        {"name": "afk", "settings": {"key": "secret"}}])");
+    WebApp app(WebApp::Mode::Standalone, config);
+    EXPECT_EQ(app.as("viewer").get("/api/v1/plugins").body,
+              R"({"plugins":[{"config_file":"tk.toml","enabled":false,"name":"tk"},)"
+              R"({"config_file":null,"enabled":true,"name":"afk"}]})");
+}
+
 TEST(PluginCatalog, omits_options_and_step_where_a_setting_has_none) {
     WebApp master(WebApp::Mode::Master);
     const Json plugins = body_of(master.as("viewer").get("/api/v1/plugins/catalog"))["plugins"];

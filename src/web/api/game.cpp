@@ -12,11 +12,11 @@
 namespace qv::web {
 namespace {
 
-void check_name(std::string_view name) {
+void check_cvar_name(std::string_view name) {
     if (!valid_cvar_name(name)) throw Failure(400, "Invalid cvar name");
 }
 
-std::string checked_value(const Json& body) {
+std::string checked_cvar_value(const Json& body) {
     auto value = text_at(body, "value");
     if (!value) throw Failure(400, "Missing 'value' field");
     if (!valid_cvar_value(*value)) throw Failure(400, "Invalid cvar value");
@@ -48,7 +48,7 @@ Response rcon_command(const Call& call) {
 Response server_say(const Call& call) {
     const std::string message = text_at(call.body<Json>(), "message").value_or("");
 
-    // The game cuts off what is too long for it.
+    // The game truncates long lines, so the message is split.
     std::vector<std::string> lines = chat_lines(message);
     if (lines.empty()) lines.emplace_back();
     for (const std::string& line : lines) call.bot().say(line);
@@ -57,7 +57,7 @@ Response server_say(const Call& call) {
 
 Response get_cvar(const Call& call) {
     const std::string name = call.path.text("name");
-    check_name(name);
+    check_cvar_name(name);
     require_cvar_access(call, name);
     if (is_console_command(name)) throw Failure(400, "Invalid cvar name");
 
@@ -68,8 +68,8 @@ Response get_cvar(const Call& call) {
 Response set_cvar(const Call& call) {
     const std::string name = call.path.text("name");
     const Json body = call.body<Json>();
-    check_name(name);
-    const std::string value = checked_value(body);
+    check_cvar_name(name);
+    const std::string value = checked_cvar_value(body);
     const BotContext& bot = call.bot();
 
     const auto command = [&](std::string_view shown) {

@@ -3,6 +3,7 @@
 #include "model/maps.h"
 #include "sync/master/master.h"
 #include "web/route.h"
+#include "web/store_reads.h"
 
 namespace qv::web {
 namespace {
@@ -50,12 +51,7 @@ bool propagate_locally(Storage& storage, MapConfig config, bool overwrite_user_e
 BotCounts propagate_to_bots(const Call& call, const MapConfig& config, bool overwrite_user_edits) {
     BotCounts counts;
     if (!call.master()) return counts;
-    std::vector<GameServer> servers;
-    try {
-        servers = call.storage().get_servers();
-    } catch (const StorageError& error) {
-        log::warn("Failed to list the servers", {{"error", error.what()}});
-    }
+    const auto servers = or_empty(call, [](Storage& store) { return store.get_servers(); });
 
     sync::request::SaveMapConfig request;
     request.config = record::to_value(config);

@@ -4,6 +4,7 @@
 #include "maprepo/refresh.h"
 #include "model/maps.h"
 #include "web/route.h"
+#include "web/store_reads.h"
 
 namespace qv::web {
 namespace {
@@ -47,20 +48,15 @@ Response search_map_repo(const Call& call) {
 
 Response map_repo_status(const Call& call) {
     const MapRepoSection& settings = call.app.config.map_repo;
-    Json status{{"enabled", settings.enabled},
-                {"entry_count", 0},
-                {"last_refresh", nullptr},
-                {"refresh_interval_hours", settings.refresh_interval_hours},
-                {"sources", settings.sources}};
-    try {
-        status["entry_count"] = call.storage().count_map_repo_entries();
-        if (const auto time = call.storage().latest_map_repo_refresh()) {
-            status["last_refresh"] = rfc3339_offset(*time);
-        }
-    } catch (const StorageError& error) {
-        log::warn("Failed to read the map catalogue", {{"error", error.what()}});
-    }
-    return json(status);
+    const auto count =
+        or_empty(call, [](Storage& store) { return store.count_map_repo_entries(); });
+    const auto time =
+        or_empty(call, [](Storage& store) { return store.latest_map_repo_refresh(); });
+    return json({{"enabled", settings.enabled},
+                 {"entry_count", count},
+                 {"last_refresh", time ? Json(rfc3339_offset(*time)) : Json()},
+                 {"refresh_interval_hours", settings.refresh_interval_hours},
+                 {"sources", settings.sources}});
 }
 
 Response refresh_map_repo(const Call& call) {

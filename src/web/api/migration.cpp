@@ -89,7 +89,7 @@ Response migrate_to_mysql(const Call& call) {
 RouteTable migration_routes() {
     using enum Guard;
     static constexpr Route routes[] = {
-        {"POST", "/config/migrate-to-mysql", Guard::AdminOnly, migrate_to_mysql,
+        {"POST", "/config/migrate-to-mysql", AdminOnly, migrate_to_mysql,
          "Copy the SQLite database to MySQL and use that from the next start"},
     };
     return routes;

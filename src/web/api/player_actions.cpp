@@ -131,10 +131,10 @@ RouteTable player_action_routes() {
     using enum Guard;
     static constexpr Route routes[] = {
         {"POST", "/players/:cid/kick", AdminOnly, kick_player, "Kick the player in a slot"},
-        {"POST", "/players/:cid/ban", AdminOnly, ban_player, "Ban him, permanently or for minutes"},
-        {"POST", "/players/:cid/message", AdminOnly, message_player, "Send him a private message"},
-        {"POST", "/players/:cid/mute", AdminOnly, mute_player, "Mute him for some seconds"},
-        {"POST", "/players/:cid/unmute", AdminOnly, unmute_player, "Unmute him"},
+        {"POST", "/players/:cid/ban", AdminOnly, ban_player, "Ban a player, optionally for a time"},
+        {"POST", "/players/:cid/message", AdminOnly, message_player, "Send a private message"},
+        {"POST", "/players/:cid/mute", AdminOnly, mute_player, "Mute a player for a time"},
+        {"POST", "/players/:cid/unmute", AdminOnly, unmute_player, "Unmute a player"},
         {"PUT", "/players/:id/group", AdminOnly, update_player_group,
          "Set a stored player's group"},
     };

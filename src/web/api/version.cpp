@@ -1,4 +1,3 @@
-#include <exception>
 #include <optional>
 
 #include "base/build_id.h"
@@ -11,12 +10,12 @@ namespace {
 
 std::optional<update::UpdateAvailable> check_server(const Call& call) {
     const UpdateSection& settings = call.app.config.update;
-    try {
-        return update::check_for_update(settings.url, settings.channel, build_hash(),
-                                        call.request.stop);
-    } catch (const Error& error) {
-        throw Failure(502, "Update check failed: {}", error.what());
-    }
+    return update::check_for_update(settings.url, settings.channel, build_hash(),
+                                    call.request.stop);
+}
+
+std::string check_failure_text(const Error& error) {
+    return fmt::format("Update check failed: {}", error.what());
 }
 
 Response get_version(const Call& call) {
@@ -41,10 +40,10 @@ Response check_update(const Call& call) {
                            {"download_size", update->target.size}});
         }
         return json(result);
-    } catch (const Failure& failure) {
-        log::warn("Update check failed", {{"error", failure.what()}});
-        result["error"] = failure.what();
-        return json(result, failure.status);
+    } catch (const Error& error) {
+        log::warn("Update check failed", {{"error", error.what()}});
+        result["error"] = check_failure_text(error);
+        return json(result, 502);
     }
 }
 
@@ -62,7 +61,12 @@ void install(const update::PlatformBinary& target, const std::stop_token& stop) 
 }
 
 Response apply_latest_update(const Call& call) {
-    const auto update = check_server(call);
+    std::optional<update::UpdateAvailable> update;
+    try {
+        update = check_server(call);
+    } catch (const Error& error) {
+        throw Failure(502, check_failure_text(error));
+    }
     if (!update) {
         return json({{"status", "up_to_date"}, {"message", "Already running the latest version."}});
     }

@@ -51,7 +51,7 @@ Load load(std::uint16_t port, const std::string& path, const std::string& token)
 }
 
 // Sends the request on a connection of its own, which stays open.
-Descriptor ask(std::uint16_t port, const std::string& request) {
+Descriptor send_request(std::uint16_t port, const std::string& request) {
     Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     sockaddr_in address{};
     address.sin_family = AF_INET;
@@ -67,7 +67,7 @@ Descriptor ask(std::uint16_t port, const std::string& request) {
 std::vector<Descriptor> ask_often(std::size_t times, std::uint16_t port,
                                   const std::string& request) {
     std::vector<Descriptor> connections;
-    while (connections.size() < times) connections.push_back(ask(port, request));
+    while (connections.size() < times) connections.push_back(send_request(port, request));
     std::this_thread::sleep_for(1s);
     return connections;
 }
@@ -95,7 +95,7 @@ void run() {
     const net::HttpServer server({.name = "web", .address = "127.0.0.1:0"},
                                  [&](const net::Request& request) {
                                      if (request.path == "/wait") sleep_for(30s, request.stop);
-                                     return router.answer(request);
+                                     return router.handle(request);
                                  });
     AdminUser admin;
     admin.role = "admin";
@@ -104,9 +104,9 @@ void run() {
 
     const net::Request request{
         .method = "GET", .path = commands, .headers = {{"Authorization", "Bearer " + token}}};
-    const std::string answer(router.answer(request).static_body);
-    const std::uint16_t bare = bench::start_bare_server(answer, 4);
-    fmt::print("An answer of {} bytes, 64 connections\n", answer.size());
+    const std::string body(router.handle(request).static_body);
+    const std::uint16_t bare = bench::start_bare_server(body, 4);
+    fmt::print("A response of {} bytes, 64 connections\n", body.size());
     for (int round = 0; round < 2; ++round) {
         const Load most = load(bare, "/", token);
         const Load ours = load(server.port(), commands, token);

@@ -77,7 +77,7 @@ Milliseconds time_request(const web::Router& router, const net::Request& request
     const auto end = Clock::now() + std::chrono::seconds(1);
     while (times.size() < 3 || Clock::now() < end) {
         const auto start = Clock::now();
-        const net::Response response = router.answer(request);
+        const net::Response response = router.handle(request);
         times.emplace_back(Clock::now() - start);
         if (response.status != 200) throw Error("{}: {}", request.path, response.body);
     }

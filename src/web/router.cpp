@@ -11,7 +11,7 @@ namespace {
 constexpr std::string_view api_root = "/api/v1";
 
 // Throws Failure unless the caller passes the guard.
-Claims admit(const Tokens& tokens, const net::Request& request, Guard guard) {
+Claims authorize(const Tokens& tokens, const net::Request& request, Guard guard) {
     if (guard == Guard::Anyone) return {};
     constexpr std::string_view scheme = "Bearer ";
     const std::string_view authorization = request.header("authorization");
@@ -39,7 +39,7 @@ Router::Router(const AppState& app, RouteTable routes) : app_(app), routes_(rout
     for (const Route& route : routes_) paths_.add(route.method, route.path);
 }
 
-Response Router::answer(const net::Request& request) const {
+Response Router::handle(const net::Request& request) const {
     Response response = dispatch(request);
     if (response.status == 500) {
         log::error("Request failed",
@@ -74,7 +74,7 @@ Response Router::dispatch_api(const net::Request& request, std::string_view path
         return response;
     }
     const Route& route = routes_[match.route];
-    Claims claims = admit(app_.tokens, request, route.guard);
+    Claims claims = authorize(app_.tokens, request, route.guard);
     return route.handler({app_, request, std::move(match.values), std::move(claims)});
 }
 

@@ -11,13 +11,13 @@ namespace qv::web {
 // Every route of the API.
 RouteTable all_routes();
 
-// Answers the requests of the web interface's listener.
+// Dispatches the requests of the web interface's listener.
 class Router {
 public:
-    // The application must outlive the router.
+    // The state must outlive the router.
     explicit Router(const AppState& app, RouteTable routes = all_routes());
 
-    Response answer(const net::Request& request) const;
+    Response handle(const net::Request& request) const;
 
 private:
     Response dispatch(const net::Request& request) const;

@@ -17,7 +17,7 @@ auto or_empty(const Call& call, Read&& read) -> decltype(read(call.storage())) {
     }
 }
 
-// The same as a generic value, for an answer.
+// The same as a generic value, for a response.
 template <class Read>
 Json value_or_empty(const Call& call, Read&& read) {
     return record::to_value(or_empty(call, read));

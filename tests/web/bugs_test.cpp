@@ -11,7 +11,7 @@ using namespace std::chrono_literals;
 
 int submit(const WebApp& app, const std::string& peer, const std::string& forwarded_for) {
     return app.router
-        .answer(
+        .handle(
             {.method = "POST",
              .path = "/api/v1/bug-reports",
              .headers = {{"content-type", "application/json"}, {"x-forwarded-for", forwarded_for}},
@@ -51,7 +51,7 @@ TEST(BugReports, are_normalised_edited_and_deleted) {
     EXPECT_EQ(app.get("/api/v1/bug-reports?status=new").body, R"({"reports":[]})");
     EXPECT_EQ(Json::parse(app.get("/api/v1/bug-reports?status=x").body)["reports"].size(), 1u);
 
-    EXPECT_EQ(app.ask("DELETE", "/api/v1/bug-reports/1").status, 200);
+    EXPECT_EQ(app.send("DELETE", "/api/v1/bug-reports/1").status, 200);
     EXPECT_EQ(app.get("/api/v1/bug-reports/1").status, 404);
 }
 
@@ -74,7 +74,7 @@ TEST(BugReports, refuse_invalid_requests_and_change_nothing) {
         {"POST", "/bug-jobs/1/cancel", {}, 404, "No running job with that id"},
     };
     for (const auto& item : cases) {
-        const Response response = app.ask(item.method, "/api/v1" + item.path, item.body.dump());
+        const Response response = app.send(item.method, "/api/v1" + item.path, item.body.dump());
         EXPECT_EQ(response.status, item.status) << item.error;
         EXPECT_NE(response.body.find(item.error), std::string::npos) << response.body;
     }

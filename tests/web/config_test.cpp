@@ -99,15 +99,15 @@ TEST_F(ConfigRoutes, a_failed_update_leaves_the_file_alone) {
 }
 
 TEST_F(ConfigRoutes, checks_a_server_cfg_against_the_bot) {
-    const std::string path = app.folder / "server.cfg";
+    const std::string path = app.directory / "server.cfg";
     replace_file(path,
                  "set g_log games.log\nseta g_logsync 0\nset sv_rconPassword secret-rcon\n"
                  "set net_port 27961\nset g_gametype 4\nset d1 \"map ut4_abbey; vstr d2\"\n"
                  "set next ut4_casa\nexec more.cfg\n");
-    const Json answer = Json::parse(post("server-cfg", {{"path", path}}).body);
+    const Json result = Json::parse(post("server-cfg", {{"path", path}}).body);
 
     std::vector<std::string> checks;
-    for (const Json& check : answer["checks"]) {
+    for (const Json& check : result["checks"]) {
         checks.push_back(fmt::format("{} {} {}", check.value("key", ""), check.value("status", ""),
                                      check.value("fix_value", "-")));
     }
@@ -115,27 +115,28 @@ TEST_F(ConfigRoutes, checks_a_server_cfg_against_the_bot) {
                 ElementsAre("g_log ok -", "g_logsync error 1", "g_logroll ok -",
                             "logfile warning 2", "rconPassword ok -", "sv_strictAuth warning 1",
                             "net_port error -", "g_gametype info -"));
-    EXPECT_EQ(answer["map_rotation"].dump(), R"(["ut4_abbey; vstr d2","ut4_casa"])");
-    EXPECT_EQ(answer["commands"].dump(), R"(["exec more.cfg"])");
-    EXPECT_EQ(answer["raw"], read_file(path));
+    EXPECT_EQ(result["map_rotation"].dump(), R"(["ut4_abbey; vstr d2","ut4_casa"])");
+    EXPECT_EQ(result["commands"].dump(), R"(["exec more.cfg"])");
+    EXPECT_EQ(result["raw"], read_file(path));
 }
 
 TEST_F(ConfigRoutes, saves_and_lists_cfg_files) {
-    const std::string path = app.folder / "b.cfg";
+    const std::string path = app.directory / "b.cfg";
     replace_file(path, "old");
-    fs::create_directory(app.folder / "zz");
+    fs::create_directory(app.directory / "zz");
 
     EXPECT_EQ(post("server-cfg/save", {{"path", path}, {"content", "new\r\n"}}).status, 200);
     EXPECT_EQ(read_file(path), "new\r\n");
     EXPECT_EQ(app.storage->get_audit_log(9, 0).at(0).detail, "Updated server config: " + path);
-    EXPECT_EQ(Json::parse(post("browse", {{"path", app.folder / "zz/.."}}).body)["entries"].dump(),
-              R"([{"is_dir":true,"name":"zz","size":0},{"is_dir":false,"name":"b.cfg","size":5}])");
+    EXPECT_EQ(
+        Json::parse(post("browse", {{"path", app.directory / "zz/.."}}).body)["entries"].dump(),
+        R"([{"is_dir":true,"name":"zz","size":0},{"is_dir":false,"name":"b.cfg","size":5}])");
     EXPECT_THAT(post("browse", Json::object()).body, HasSubstr(R"("parent":null,"path":"/")"));
     EXPECT_EQ(Json::parse(post("check-game-log", {{"path", path}}).body)["data"]["size"], 5);
 }
 
 TEST_F(ConfigRoutes, refuses_unusable_paths) {
-    const std::string absent = app.folder / "absent.cfg";
+    const std::string absent = app.directory / "absent.cfg";
     const std::string disguised = file + std::string("\0.cfg", 5);
     const std::tuple<std::string_view, std::string, std::string_view> cases[] = {
         {"server-cfg", file, "400 Only .cfg files can be read."},

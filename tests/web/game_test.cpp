@@ -91,15 +91,15 @@ TEST(GameRoutes, let_nobody_but_administrators_run_a_command_by_its_name) {
 TEST(GameRoutes, report_failures) {
     WebApp master(WebApp::Mode::Master);
     master.as("admin");
-    const std::string refusal = R"({"error":"Not available in master mode"})";
+    const std::string unavailable = R"({"error":"Not available in master mode"})";
     EXPECT_EQ(master.get("/api/v1/server/status").status, 200);
-    EXPECT_EQ(master.get("/api/v1/server/status").body, refusal);
+    EXPECT_EQ(master.get("/api/v1/server/status").body, unavailable);
     for (const Response& response :
          {master.post("/api/v1/server/rcon", R"({"command": "status"})"),
           master.post("/api/v1/server/say", "{}"), master.get("/api/v1/server/cvar/g_gear"),
           master.put("/api/v1/server/cvar/g_gear", R"({"value": "0"})")}) {
         EXPECT_EQ(response.status, 503);
-        EXPECT_EQ(response.body, refusal);
+        EXPECT_EQ(response.body, unavailable);
     }
     EXPECT_THAT(audit(master), ElementsAre("1 rcon: RCON: status"));
 

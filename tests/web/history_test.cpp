@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 
-#include "answers.h"
 #include "base/log.h"
 #include "model/chat.h"
+#include "response_helpers.h"
 #include "web/gear.h"
 #include "web_app.h"
 
@@ -129,13 +129,13 @@ TEST_F(History, a_failing_store_gives_empty_lists_and_a_warning) {
         {"/stats/leaderboard", R"({"leaderboard":[]})"},
         {"/stats/player/1", R"({"stats":null,"weapons":[]})"},
     };
-    for (const auto& [path, answer] : cases) {
+    for (const auto& [path, expected] : cases) {
         const log::Capture log;
-        EXPECT_EQ(get(path).dump(), answer);
+        EXPECT_EQ(get(path).dump(), expected);
         EXPECT_THAT(log.text(), HasSubstr("WARN")) << path;
     }
 
-    // Here an empty answer would hide a failed action or lead to lost data.
+    // Here an empty result would hide a failed action or lead to lost data.
     EXPECT_EQ(app_.post("/api/v1/penalties/1/disable", "").status, 500);
     EXPECT_EQ(app_.get("/api/v1/notes").status, 500);
     EXPECT_EQ(app_.get("/api/v1/clients").status, 500);

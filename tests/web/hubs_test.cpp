@@ -3,8 +3,8 @@
 
 #include <future>
 
-#include "answers.h"
 #include "model/fleet.h"
+#include "response_helpers.h"
 #include "support/eventually.h"
 #include "sync/master/server_config.h"
 
@@ -24,8 +24,9 @@ protected:
         hub_id = app.storage->save_hub(hub);
     }
 
-    Response ask(const std::string& method, const std::string& path, const std::string& body = "") {
-        return app.ask(method, fmt::format("/api/v1/hubs/{}{}", hub_id, path), body);
+    Response send(const std::string& method, const std::string& path,
+                  const std::string& body = "") {
+        return app.send(method, fmt::format("/api/v1/hubs/{}{}", hub_id, path), body);
     }
 
     // Takes the next action, answers it and returns it as the hub receives it.
@@ -57,7 +58,7 @@ TEST(HubRoutesOnABot, answer_503_before_any_validation) {
     app.as("admin");
     for (const Response& response :
          {app.get("/api/v1/hubs"), app.get("/api/v1/hubs/1"), app.get("/api/v1/hubs/1/version"),
-          app.ask("DELETE", "/api/v1/hubs/1"), app.post("/api/v1/hubs/1/restart", ""),
+          app.send("DELETE", "/api/v1/hubs/1"), app.post("/api/v1/hubs/1/restart", ""),
           app.put("/api/v1/hubs/1/update-channel", R"({"channel": "stable"})"),
           app.post("/api/v1/hubs/1/clients/a/action", R"({"action": "logs"})"),
           app.post("/api/v1/hubs/1/clients/a/reconfigure-game-server", R"({"port": 0})")}) {
@@ -82,7 +83,7 @@ TEST_F(HubRoutes, reject_invalid_input_and_queue_nothing) {
         {"DELETE", "/clients/a?remove_data=1", "", "400 "},
     };
     for (const auto& [method, path, body, error] : cases) {
-        EXPECT_THAT(error_of(ask(method, path, body)), StartsWith(error)) << path << body;
+        EXPECT_THAT(error_of(send(method, path, body)), StartsWith(error)) << path << body;
     }
     EXPECT_EQ(app.master.hub_actions.queued(hub_id), 0u);
 }
@@ -100,7 +101,7 @@ TEST_F(HubRoutes, waiting_routes_relay_even_a_failed_result) {
     };
     for (const auto& route : cases) {
         auto hub = std::async(std::launch::async, [&] { return answer_next_action(false); });
-        const Response response = ask(route.method, route.path, route.body);
+        const Response response = send(route.method, route.path, route.body);
         EXPECT_EQ(hub.get().at("action_type"), route.action);
         EXPECT_EQ(response.status, 200);
         EXPECT_EQ(body_of(response).at("message"), "from the hub");
@@ -108,12 +109,12 @@ TEST_F(HubRoutes, waiting_routes_relay_even_a_failed_result) {
 }
 
 TEST_F(HubRoutes, the_version_summary_shows_the_stored_update_settings) {
-    ask("PUT", "/update-channel", R"({"channel": " dev "})");
-    ask("PUT", "/update-interval", R"({"interval_secs": 60})");
-    ask("PUT", "/update-enabled", R"({"enabled": false})");
+    send("PUT", "/update-channel", R"({"channel": " dev "})");
+    send("PUT", "/update-interval", R"({"interval_secs": 60})");
+    send("PUT", "/update-enabled", R"({"enabled": false})");
     app.master.hub_versions.set(hub_id, {"2.0.0", "build-1"});
 
-    const Json summary = body_of(ask("GET", "/version"));
+    const Json summary = body_of(send("GET", "/version"));
     EXPECT_EQ(summary.at("channel"), "dev");
     EXPECT_EQ(summary.at("update_interval"), 60);
     EXPECT_EQ(summary.at("update_enabled"), false);
@@ -127,18 +128,18 @@ TEST_F(HubRoutes, metrics_cover_the_requested_range) {
     }
     for (const auto& [range, count] :
          {std::pair{"24H", 1u}, {"1h", 1u}, {"6h", 2u}, {"24h", 3u}, {"7d", 4u}}) {
-        EXPECT_EQ(body_of(ask("GET", fmt::format("/metrics?range={}", range))).size(), count);
+        EXPECT_EQ(body_of(send("GET", fmt::format("/metrics?range={}", range))).size(), count);
     }
 }
 
 TEST_F(HubRoutes, progress_is_shown_only_under_the_actions_hub) {
-    const Response accepted = ask("POST", "/clients", R"({"slug": "a", "server_name": "A"})");
+    const Response accepted = send("POST", "/clients", R"({"slug": "a", "server_name": "A"})");
     ASSERT_EQ(accepted.status, 202);
     const std::string action_id = body_of(accepted).at("action_id");
-    EXPECT_EQ(body_of(ask("GET", "/actions/" + action_id)).at("done"), false);
+    EXPECT_EQ(body_of(send("GET", "/actions/" + action_id)).at("done"), false);
 
     app.master.hub_action_logs.set_result({action_id, true, "installed"});
-    const Json progress = body_of(ask("GET", "/actions/" + action_id));
+    const Json progress = body_of(send("GET", "/actions/" + action_id));
     EXPECT_EQ(progress.at("action_kind"), "install_client");
     EXPECT_EQ(progress.at("done"), true);
     EXPECT_EQ(progress.at("result").at("message"), "installed");
@@ -151,9 +152,9 @@ TEST_F(HubRoutes, a_successful_uninstall_deletes_the_row_even_after_the_log_was_
     const auto failed = add_server("b", hub_id);
     const auto on_no_hub = add_server("a", std::nullopt);
 
-    ASSERT_EQ(ask("DELETE", "/clients/b").status, 202);
+    ASSERT_EQ(send("DELETE", "/clients/b").status, 202);
     answer_next_action(false);
-    ASSERT_EQ(ask("DELETE", "/clients/a?remove_data=true").status, 202);
+    ASSERT_EQ(send("DELETE", "/clients/a?remove_data=true").status, 202);
     app.master.hub_action_logs.purge(now());
     EXPECT_EQ(answer_next_action(true).at("params"), Json({{"slug", "a"}, {"remove_data", true}}));
 
@@ -169,8 +170,8 @@ TEST_F(HubRoutes, a_reconfiguration_moves_the_stored_port_and_the_rcon_port) {
         std::string net_ip, address;
     } cases[] = {{27961, "0.0.0.0", "192.0.2.1"}, {27962, " 192.0.2.7 ", "192.0.2.7"}};
     for (const auto& change : cases) {
-        ask("POST", "/clients/a/reconfigure-game-server",
-            Json({{"port", change.port}, {"net_ip", change.net_ip}}).dump());
+        send("POST", "/clients/a/reconfigure-game-server",
+             Json({{"port", change.port}, {"net_ip", change.net_ip}}).dump());
         answer_next_action(true);
         ASSERT_TRUE(
             test::eventually([&] { return app.storage->get_server(id)->port == change.port; }));
@@ -183,12 +184,12 @@ TEST_F(HubRoutes, a_reconfiguration_moves_the_stored_port_and_the_rcon_port) {
 
 TEST_F(HubRoutes, deleting_a_hub_orders_its_removal_and_keeps_its_servers) {
     const auto id = add_server("a", hub_id);
-    EXPECT_EQ(column(body_of(ask("GET", "")).at("clients"), "slug"), Json::array({"a"}));
+    EXPECT_EQ(column(body_of(send("GET", "")).at("clients"), "slug"), Json::array({"a"}));
 
     auto hub = std::async(std::launch::async, [&] { return answer_next_action(false); });
-    EXPECT_EQ(ask("DELETE", "").status, 204);
+    EXPECT_EQ(send("DELETE", "").status, 204);
     EXPECT_EQ(hub.get().at("action_type"), "SelfUninstall");
-    EXPECT_EQ(error_of(ask("GET", "")), "404 Not found");
+    EXPECT_EQ(error_of(send("GET", "")), "404 Not found");
     EXPECT_EQ(app.storage->get_server(id)->hub_id, std::nullopt);
 }
 

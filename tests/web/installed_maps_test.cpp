@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 
-#include "answers.h"
 #include "model/maps.h"
 #include "net/http_server.h"
+#include "response_helpers.h"
 #include "web_app.h"
 
 namespace qv::web {
@@ -89,13 +89,14 @@ TEST(MapImport, asks_the_game_server_for_its_directories) {
 }
 
 TEST_F(InstalledMaps, a_map_change_is_validated_before_anything_is_sent) {
-    const std::pair<std::string, std::string> refusals[] = {
+    const std::pair<std::string, std::string> invalid_requests[] = {
         {R"({"map": 7})", "400 Missing 'map' field"},
         {R"({"map": "a b"})", "400 Missing 'action' field"},
         {R"({"map": "a;quit", "action": "change"})", "400 Invalid map name"},
         {R"({"map": "a", "action": "next"})", "400 Invalid action. Use 'change' or 'setnext'"},
     };
-    for (const auto& [body, error] : refusals) EXPECT_EQ(error_of(post("map", body)), error);
+    for (const auto& [body, error] : invalid_requests)
+        EXPECT_EQ(error_of(post("map", body)), error);
     EXPECT_TRUE(app_.server.commands().empty());
 
     EXPECT_EQ(post("map", R"({"map": "ut4_turnpike", "action": "setnext"})").status, 200);

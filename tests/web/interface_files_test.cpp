@@ -11,7 +11,7 @@ using net::Response;
 
 TEST(InterfaceFiles, support_compression_and_conditional_requests) {
     const auto files = embedded_files();
-    const auto ask = [&](std::string path, std::vector<net::Header> headers = {}) {
+    const auto send = [&](std::string path, std::vector<net::Header> headers = {}) {
         return interface_file({.method = "GET", .path = std::move(path), .headers = headers},
                               files);
     };
@@ -21,21 +21,21 @@ TEST(InterfaceFiles, support_compression_and_conditional_requests) {
         }
         return std::string();
     };
-    const Response plain = ask("/");
+    const Response plain = send("/");
     EXPECT_EQ(plain.content_type, "text/html; charset=utf-8");
     EXPECT_TRUE(plain.body.starts_with("<!doctype html>"));
     EXPECT_TRUE(plain.body.ends_with("</html>\n"));
     EXPECT_EQ(header(plain, "Content-Encoding"), "");
 
-    const Response packed = ask("/players/7", {{"Accept-Encoding", "br, gzip;q=0.8"}});
+    const Response packed = send("/players/7", {{"Accept-Encoding", "br, gzip;q=0.8"}});
     EXPECT_EQ(header(packed, "Content-Encoding"), "gzip");
     EXPECT_TRUE(packed.static_body.starts_with("\x1f\x8b"));
-    EXPECT_EQ(ask("/", {{"accept-encoding", "gzip;q=0"}}).body, plain.body);
+    EXPECT_EQ(send("/", {{"accept-encoding", "gzip;q=0"}}).body, plain.body);
 
     const std::string tag = header(plain, "ETag");
-    EXPECT_EQ(ask("/", {{"If-None-Match", tag}}).status, 304);
-    EXPECT_EQ(ask("/", {{"If-None-Match", tag}}).body, "");
-    EXPECT_EQ(ask("/", {{"If-None-Match", "\"other\""}}).status, 200);
+    EXPECT_EQ(send("/", {{"If-None-Match", tag}}).status, 304);
+    EXPECT_EQ(send("/", {{"If-None-Match", tag}}).body, "");
+    EXPECT_EQ(send("/", {{"If-None-Match", "\"other\""}}).status, 200);
 }
 
 TEST(InterfaceFiles, are_cached_forever_only_with_hashed_names) {

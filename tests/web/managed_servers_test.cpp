@@ -5,11 +5,11 @@
 #include <string>
 #include <vector>
 
-#include "answers.h"
 #include "base/log.h"
 #include "model/chat.h"
 #include "model/fleet.h"
 #include "model/maps.h"
+#include "response_helpers.h"
 #include "support/eventually.h"
 #include "sync/master/server_config.h"
 
@@ -58,13 +58,14 @@ protected:
         app.storage->change_server(1, [&](GameServer& server) { server.config_json = text; });
     }
 
-    Response ask(const std::string& method, const std::string& path, const std::string& body = "") {
-        return app.ask(method, "/api/v1/servers/1" + path, body);
+    Response send(const std::string& method, const std::string& path,
+                  const std::string& body = "") {
+        return app.send(method, "/api/v1/servers/1" + path, body);
     }
 
     Exchange relay(const std::string& method, const std::string& path, const std::string& body,
                    const sync::ClientResponse& answer) {
-        auto response = std::async(std::launch::async, [&] { return ask(method, path, body); });
+        auto response = std::async(std::launch::async, [&] { return send(method, path, body); });
         Json request;
         test::eventually([&] {
             for (const auto& entry : app.master.bot_requests.take(1)) {
@@ -170,11 +171,11 @@ TEST_F(ManagedServers, invalid_input_is_refused_before_anything_is_queued_or_sto
         {"POST", "/kick", R"({"cid": "1"})", "404 Server 1 is not connected"},
     };
     for (const auto& route : cases) {
-        EXPECT_EQ(command_result(ask(route.method, route.path, route.body)), route.result);
+        EXPECT_EQ(command_result(send(route.method, route.path, route.body)), route.result);
     }
     EXPECT_FALSE(app.master.wizard_stash.get(1));
     EXPECT_EQ(stored().config_version, 0);
-    EXPECT_EQ(app.ask("PUT", "/api/v1/servers/x/mapcycle", "{broken").body.substr(0, 11),
+    EXPECT_EQ(app.send("PUT", "/api/v1/servers/x/mapcycle", "{broken").body.substr(0, 11),
               "Invalid URL");
 }
 
@@ -195,14 +196,14 @@ TEST_F(ManagedServers, viewers_get_no_secrets_and_change_nothing) {
 
     app.as("viewer");
     for (const std::string name : {"rconPassword", "g_password", "quit"}) {
-        EXPECT_EQ(error_of(ask("GET", "/cvar/" + name)), "403 Admin access required");
+        EXPECT_EQ(error_of(send("GET", "/cvar/" + name)), "403 Admin access required");
     }
     EXPECT_EQ(relay("GET", "/cvar/g_gravity", "", sync::response::Ok{}).response.status, 200);
 }
 
 TEST_F(ManagedServers, a_console_command_is_logged_without_its_secret) {
     const log::Capture log;
-    ask("POST", "/rcon", R"({"command": "set rconPassword hunter2"})");
+    send("POST", "/rcon", R"({"command": "set rconPassword hunter2"})");
     EXPECT_THAT(log.text(), HasSubstr("rconPassword"));
     EXPECT_THAT(log.text(), Not(HasSubstr("hunter2")));
 }
@@ -217,7 +218,7 @@ TEST_F(ManagedServers, a_server_is_online_for_a_minute_after_it_was_seen) {
     EXPECT_EQ(column(servers, "status"), Json({"offline", "degraded", "offline"}));
     EXPECT_EQ(servers[1]["version"], "2.0.0");
     EXPECT_FALSE(servers[1].contains("build_hash"));
-    EXPECT_EQ(body_of(ask("GET", "")), servers[0]);
+    EXPECT_EQ(body_of(send("GET", "")), servers[0]);
     EXPECT_EQ(error_of(app.get("/api/v1/servers/9")), "404 ");
 }
 
@@ -230,7 +231,7 @@ TEST_F(ManagedServers, deletion_asks_the_hub_first_and_warns_when_that_fails) {
     });
     const log::Capture log;
 
-    auto response = std::async(std::launch::async, [&] { return ask("DELETE", ""); });
+    auto response = std::async(std::launch::async, [&] { return send("DELETE", ""); });
     ASSERT_TRUE(test::eventually([&] { return app.master.hub_actions.queued(hub.id) == 1; }));
     const auto entry = app.master.hub_actions.take(hub.id).at(0);
     EXPECT_EQ(record::to_json(std::get<sync::hub_action::UninstallClient>(entry.request)),
@@ -252,9 +253,9 @@ TEST_F(ManagedServers, a_busy_neighbour_does_not_hide_a_servers_chat) {
         line.server_id = number <= 3 ? 1 : neighbour;
         app.storage->save_chat_message(line);
     }
-    EXPECT_EQ(column(body_of(ask("GET", "/chat?limit=2"))["messages"], "id"), Json({3, 2}));
-    EXPECT_EQ(column(body_of(ask("GET", "/chat?before_id=3"))["messages"], "id"), Json({2, 1}));
-    EXPECT_EQ(ask("GET", "/penalties?before_id=x").status, 400);
+    EXPECT_EQ(column(body_of(send("GET", "/chat?limit=2"))["messages"], "id"), Json({3, 2}));
+    EXPECT_EQ(column(body_of(send("GET", "/chat?before_id=3"))["messages"], "id"), Json({2, 1}));
+    EXPECT_EQ(send("GET", "/penalties?before_id=x").status, 400);
 }
 
 TEST_F(ManagedServers, a_saved_configuration_gets_a_usable_game_log) {
@@ -263,21 +264,21 @@ TEST_F(ManagedServers, a_saved_configuration_gets_a_usable_game_log) {
     for (const auto& [sent, expected] : cases) {
         const Json body = {
             {"address", "192.0.2.2"}, {"port", 1}, {"rcon_password", "p"}, {"game_log", sent}};
-        EXPECT_EQ(command_result(ask("PUT", "/config", body.dump())),
+        EXPECT_EQ(command_result(send("PUT", "/config", body.dump())),
                   "200 Configuration saved and pushed");
-        EXPECT_EQ(body_of(ask("GET", "/config"))["config"]["game_log"], expected);
+        EXPECT_EQ(body_of(send("GET", "/config"))["config"]["game_log"], expected);
     }
     EXPECT_EQ(stored().config_version, 3);
     EXPECT_EQ(stored().address, "192.0.2.2");
 }
 
 TEST_F(ManagedServers, a_plugin_edit_changes_only_what_it_names) {
-    ask("PUT", "/plugins/spree", R"({"settings": {"a": 1}})");
-    ask("PUT", "/plugins/Spree", "{}");
-    const Response last = ask("PUT", "/plugins/spree", R"({"enabled": false, "settings": null})");
+    send("PUT", "/plugins/spree", R"({"settings": {"a": 1}})");
+    send("PUT", "/plugins/Spree", "{}");
+    const Response last = send("PUT", "/plugins/spree", R"({"enabled": false, "settings": null})");
 
     EXPECT_EQ(body_of(last)["config_version"], 3);
-    EXPECT_EQ(body_of(ask("GET", "/plugins"))["overrides"], Json::parse(R"([
+    EXPECT_EQ(body_of(send("GET", "/plugins"))["overrides"], Json::parse(R"([
         {"name": "spree", "enabled": false, "settings": {"a": 1}},
         {"name": "Spree", "enabled": true, "settings": null}])"));
     EXPECT_EQ(command_result(app.put("/api/v1/servers/9/plugins/spree", "{}")),
@@ -288,9 +289,9 @@ TEST_F(ManagedServers, a_plugin_edit_keeps_an_unreadable_configuration) {
     const std::string damaged = R"({"address": "a", "rcon_password": "secret"})";
     store_config(damaged);
 
-    EXPECT_THAT(error_of(ask("PUT", "/plugins/spree", "{}")), StartsWith("500 Stored config"));
-    EXPECT_EQ(ask("GET", "/plugins").status, 500);
-    EXPECT_EQ(body_of(ask("GET", "/config"))["config"], nullptr);
+    EXPECT_THAT(error_of(send("PUT", "/plugins/spree", "{}")), StartsWith("500 Stored config"));
+    EXPECT_EQ(send("GET", "/plugins").status, 500);
+    EXPECT_EQ(body_of(send("GET", "/config"))["config"], nullptr);
     EXPECT_EQ(stored().config_json, damaged);
     EXPECT_EQ(stored().config_version, 0);
 }
@@ -347,13 +348,13 @@ TEST_F(ManagedServers, an_imported_map_is_no_longer_missing) {
 
     const auto refresh = relay("POST", "/maps/refresh", "", sync::response::Error{"no reply"});
     EXPECT_EQ(command_result(refresh.response), "502 no reply");
-    EXPECT_EQ(body_of(ask("GET", "/maps"))["last_scan_error"], "no reply");
+    EXPECT_EQ(body_of(send("GET", "/maps"))["last_scan_error"], "no reply");
 }
 
 TEST_F(ManagedServers, update_settings_are_stored) {
-    ask("PUT", "/update-channel", R"({"channel": " alpha "})");
-    ask("PUT", "/update-interval", R"({"interval_secs": 604800})");
-    EXPECT_EQ(command_result(ask("PUT", "/update-enabled", R"({"enabled": false})")),
+    send("PUT", "/update-channel", R"({"channel": " alpha "})");
+    send("PUT", "/update-interval", R"({"interval_secs": 604800})");
+    EXPECT_EQ(command_result(send("PUT", "/update-enabled", R"({"enabled": false})")),
               "200 Auto-update disabled. Applied on next heartbeat.");
     EXPECT_EQ(stored().update_channel, "alpha");
     EXPECT_EQ(stored().update_interval, 604800U);

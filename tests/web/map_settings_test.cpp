@@ -44,9 +44,9 @@ TEST(MapConfigRoutes, create_replace_and_delete) {
     EXPECT_EQ(stored["timelimit"], nullptr);
     EXPECT_EQ(stored["source"], "user");
 
-    EXPECT_EQ(app.ask("DELETE", one).status, 200);
+    EXPECT_EQ(app.send("DELETE", one).status, 200);
     EXPECT_EQ(last_audit(app), "Deleted map config for 'ut4_casa'");
-    EXPECT_EQ(app.ask("DELETE", one).status, 404);
+    EXPECT_EQ(app.send("DELETE", one).status, 404);
     EXPECT_EQ(app.put(one, R"({"map_name": "x"})").status, 404);
     EXPECT_EQ(app.put(one, R"({"map_name": " "})").status, 400);
 }
@@ -87,7 +87,7 @@ TEST(MapConfigRoutes, a_default_replaces_a_user_edit_only_on_request) {
               "Propagated map-config default 'my_map' (overwrite_user_edits=true, "
               "master_updated=true, clients_sent=0, skipped=0, failed=0)");
 
-    EXPECT_EQ(app.ask("DELETE", path).status, 200);
+    EXPECT_EQ(app.send("DELETE", path).status, 200);
     EXPECT_EQ(app.get(path).status, 404);
 }
 

@@ -44,9 +44,9 @@ TEST_F(Pairing, one_token_pairs_bots_and_hubs_under_their_certificates) {
     Json bot = Json::parse(pair(token).body);
     EXPECT_FALSE(bot.contains("hub_id"));
     EXPECT_EQ(bot["master_sync_url"], "https://192.0.2.1:9443");
-    replace_file(app.folder / "bot.pem", bot["client_cert"].get<std::string>());
+    replace_file(app.directory / "bot.pem", bot["client_cert"].get<std::string>());
     const auto server =
-        app.storage->get_server_by_fingerprint(net::cert_fingerprint(app.folder / "bot.pem"));
+        app.storage->get_server_by_fingerprint(net::cert_fingerprint(app.directory / "bot.pem"));
     EXPECT_EQ(bot["server_id"], server.value().id);
 
     const AuditEntry entry = app.storage->get_audit_log(1, 0).at(0);

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "answers.h"
+#include "response_helpers.h"
 #include "web_app.h"
 
 namespace qv::web {
@@ -84,10 +84,10 @@ TEST_F(PlayerActions, a_group_change_reaches_the_store_and_the_live_player) {
     const Json groups = body_of(app_.get("/api/v1/groups")).at("groups");
     ASSERT_FALSE(groups.empty());
     for (const Json& group : groups) {
-        const Json answer = body_of(app_.put(path, Json{{"group_id", group["id"]}}.dump()));
+        const Json result = body_of(app_.put(path, Json{{"group_id", group["id"]}}.dump()));
         const Client stored = app_.storage->get_client(player_.id).value();
         EXPECT_EQ(stored.level(), group["level"]);
-        EXPECT_EQ(stored.group_bits, answer.at("group_bits"));
+        EXPECT_EQ(stored.group_bits, result.at("group_bits"));
         EXPECT_NE(stored.group_bits, 0U);
         EXPECT_EQ(app_.clients.get_by_cid("3")->level(), group["level"]);
     }

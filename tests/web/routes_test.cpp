@@ -10,11 +10,9 @@ namespace qv::web {
 namespace {
 
 const std::set<std::string> public_routes = {
-    "POST /auth/login",
-    "POST /bug-reports",         "GET /setup/status",
-    "POST /setup/complete",     "POST /setup/browse",
-    "POST /setup/scan-configs", "POST /setup/analyze-cfg",
-    "POST /pairing/pair",       "GET /version",
+    "POST /auth/login",        "POST /bug-reports",  "GET /setup/status",
+    "POST /setup/complete",    "POST /setup/browse", "POST /setup/scan-configs",
+    "POST /setup/analyze-cfg", "POST /pairing/pair", "GET /version",
 };
 
 std::string route_name(const Route& route) {
@@ -32,7 +30,8 @@ std::string sample_path(const Route& route) {
 TEST(Routes, require_a_token_unless_listed_as_public) {
     const WebApp app;
     for (const Route& route : all_routes()) {
-        const Response response = app.ask(std::string(route.method), sample_path(route), "{broken");
+        const Response response =
+            app.send(std::string(route.method), sample_path(route), "{broken");
         EXPECT_EQ(response.status == 401, !public_routes.contains(route_name(route)))
             << route_name(route) << " answered " << response.status;
     }
@@ -43,7 +42,7 @@ TEST(Routes, for_administrators_refuse_other_roles) {
     app.as("viewer");
     for (const Route& route : all_routes()) {
         if (route.guard != Guard::AdminOnly) continue;
-        EXPECT_EQ(app.ask(std::string(route.method), sample_path(route), "{broken").status, 403)
+        EXPECT_EQ(app.send(std::string(route.method), sample_path(route), "{broken").status, 403)
             << route_name(route);
     }
 }

@@ -29,7 +29,7 @@ protected:
         app.config.web.admin_password = "chosen";
         thread = std::jthread([this](const std::stop_token& stop) {
             start_server({.config = app.config,
-                          .config_path = app.folder / "quorvane.toml",
+                          .config_path = app.directory / "quorvane.toml",
                           .storage = *app.storage,
                           .live_events = app.events,
                           .bot = &app.bot},

@@ -3,8 +3,8 @@
 #include <atomic>
 #include <latch>
 
-#include "answers.h"
 #include "base/file.h"
+#include "response_helpers.h"
 #include "support/environment.h"
 #include "web_app.h"
 
@@ -115,10 +115,10 @@ TEST_F(FirstRunSetup, reads_game_files_in_the_home_directory) {
 }
 
 TEST_F(FirstRunSetup, refuses_paths_outside_the_home_directory) {
-    replace_file(app_.folder / "outside.cfg", "set rconPassword pw");
+    replace_file(app_.directory / "outside.cfg", "set rconPassword pw");
     replace_file(home_ / "notes.txt", "");
-    fs::create_symlink(app_.folder / "outside.cfg", home_ / "link.cfg");
-    fs::create_directory_symlink(app_.folder.path(), home_ / "link");
+    fs::create_symlink(app_.directory / "outside.cfg", home_ / "link.cfg");
+    fs::create_directory_symlink(app_.directory.path(), home_ / "link");
     const std::string home = home_.path();
     const std::string nul(1, '\0');
 

@@ -29,11 +29,11 @@ TEST(SignIn, returns_a_usable_token) {
     const Storage::Id id = app.add_user("ann", "pass word", "viewer");
     const Response response = app.post("/api/v1/auth/login", body("ann", "pass word"));
     ASSERT_EQ(response.status, 200) << response.body;
-    const Json answer = Json::parse(response.body);
+    const Json result = Json::parse(response.body);
     const Json user = {{"id", id}, {"username", "ann"}, {"role", "viewer"}};
-    EXPECT_EQ(answer["user"], user);
+    EXPECT_EQ(result["user"], user);
 
-    app.authorization = "Bearer " + answer["token"].get<std::string>();
+    app.authorization = "Bearer " + result["token"].get<std::string>();
     EXPECT_EQ(Json::parse(app.get("/api/v1/auth/me").body), user);
 }
 
@@ -86,7 +86,7 @@ protected:
     // The application as it starts with the configuration.
     AppState started() {
         return {.config = app.config,
-                .config_path = app.folder / "quorvane.toml",
+                .config_path = app.directory / "quorvane.toml",
                 .storage = *app.storage,
                 .bot_context = nullptr,
                 .tokens = Tokens("x"),
@@ -113,9 +113,9 @@ TEST_F(FirstAccount, has_the_configured_password) {
 
 TEST_F(FirstAccount, otherwise_gets_a_random_password_in_a_private_file) {
     const log::Capture log;
-    std::filesystem::create_directory(app.folder / "data");
-    app.config.quorvane.database = "sqlite://" + (app.folder / "data/bot.db").string();
-    const std::string file = app.folder / "data/initial-admin-password";
+    std::filesystem::create_directory(app.directory / "data");
+    app.config.quorvane.database = "sqlite://" + (app.directory / "data/bot.db").string();
+    const std::string file = app.directory / "data/initial-admin-password";
     replace_file(file, "of an earlier database", 0644);
     ensure_first_account(started());
 

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "answers.h"
+#include "response_helpers.h"
 #include "web_app.h"
 
 namespace qv::web {
@@ -30,8 +30,8 @@ TEST_F(Users, creation_validates_name_and_password) {
         {R"({"username": "ann", "password": "secret"})", "409 Failed to create user: "},
         {R"({"username": "bo", "password": "secret"})", R"(200 {"id":)"},
     };
-    for (const auto& [body, answer] : cases) {
-        EXPECT_THAT(error_of(app_.post("/api/v1/users", body)), StartsWith(answer));
+    for (const auto& [body, expected] : cases) {
+        EXPECT_THAT(error_of(app_.post("/api/v1/users", body)), StartsWith(expected));
     }
     EXPECT_TRUE(can_sign_in("bo", "secret"));
     const Response list = app_.get("/api/v1/users");
@@ -71,7 +71,7 @@ TEST_F(Users, an_account_is_deleted_with_its_note_unless_it_has_audit_entries) {
     entry.admin_user_id = app_.add_user("cy", "secret");
     app_.storage->save_audit_entry(entry);
     const auto remove = [&](Storage::Id id) {
-        return error_of(app_.ask("DELETE", fmt::format("/api/v1/users/{}", id)));
+        return error_of(app_.send("DELETE", fmt::format("/api/v1/users/{}", id)));
     };
 
     EXPECT_EQ(remove(1), "400 Cannot delete your own account");

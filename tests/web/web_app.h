@@ -15,8 +15,7 @@
 
 namespace qv::web {
 
-// The web interface of a bot with a simulated game server, asked without a network. A request is
-// made step by step:
+// The web interface of a bot with a simulated game server, called without a network. Example:
 //
 //     WebApp app;
 //     EXPECT_EQ(app.as("admin").post("/api/v1/server/say", R"({"message": "hi"})").status, 200);
@@ -27,8 +26,7 @@ public:
     explicit WebApp(Mode mode = Mode::Standalone, QuorvaneConfig start_config = {})
         : mode_(mode), config(std::move(start_config)) {}
 
-    // Signed in with that role as the account "ann", whose id is 1 in an
-    // empty store.
+    // Signed in with that role as the account "ann", whose id is 1 in an empty store.
     WebApp& as(std::string_view role) {
         if (!storage->get_admin_user("ann")) add_user("ann", "ann's password");
         AdminUser user = *storage->get_admin_user("ann");
@@ -37,8 +35,8 @@ public:
         return *this;
     }
 
-    Response ask(std::string method, std::string path, std::string body = {},
-                 std::string content_type = "application/json") const {
+    Response send(std::string method, std::string path, std::string body = {},
+                  std::string content_type = "application/json") const {
         net::Request request{.method = std::move(method), .path = std::move(path)};
         const auto mark = request.path.find('?');
         if (mark != std::string::npos) {
@@ -49,31 +47,31 @@ public:
         if (!content_type.empty()) request.headers.push_back({"content-type", content_type});
         request.body = std::move(body);
         request.peer_address = "192.0.2.9";
-        return router.answer(request);
+        return router.handle(request);
     }
-    Response get(std::string path) const { return ask("GET", std::move(path)); }
+    Response get(std::string path) const { return send("GET", std::move(path)); }
     Response post(std::string path, std::string body) const {
-        return ask("POST", std::move(path), std::move(body));
+        return send("POST", std::move(path), std::move(body));
     }
     Response put(std::string path, std::string body) const {
-        return ask("PUT", std::move(path), std::move(body));
+        return send("PUT", std::move(path), std::move(body));
     }
 
     Storage::Id add_user(const std::string& name, const std::string& password,
                          const std::string& role = "admin") {
         AdminUser user;
         user.username = name;
-        user.password_hash = hash_password(password, quick);
+        user.password_hash = hash_password(password, password_cost);
         user.role = role;
         return storage->save_admin_user(user);
     }
 
 private:
-    static constexpr int quick = 4;  // the lowest cost of a password hash
+    static constexpr int password_cost = 4;  // the lowest that bcrypt accepts
     Mode mode_;
 
 public:
-    test::TempDir folder;
+    test::TempDir directory;
     test::GameServer server;
     RconClient rcon = server.unpaced_client();
     std::unique_ptr<Storage> storage = create_storage("sqlite://:memory:");
@@ -89,14 +87,14 @@ public:
     sync::Master master{*storage};
     LiveFeed live_feed{events, own_bot};
     AppState state{.config = config,
-                   .config_path = folder / "quorvane.toml",
+                   .config_path = directory / "quorvane.toml",
                    .storage = *storage,
                    .bot_context = own_bot,
                    .master = mode_ == Mode::Master ? &master : nullptr,
                    .tokens = Tokens("test secret"),
                    .live_feed = live_feed,
-                   .password_cost = quick,
-                   .dummy_password_hash = hash_password("nobody", quick)};
+                   .password_cost = password_cost,
+                   .dummy_password_hash = hash_password("dummy", password_cost)};
     Router router{state};
     std::string authorization;
 };

@@ -7,7 +7,7 @@ namespace qv::web {
 namespace {
 
 // Every rejection that precedes a handler, in the order of the checks.
-TEST(Refusals, have_exact_statuses_and_messages) {
+TEST(RequestErrors, have_exact_statuses_and_messages) {
     WebApp app;
     const std::string user = app.as("viewer").authorization;
     const std::string admin = app.as("admin").authorization;
@@ -76,7 +76,7 @@ TEST(Refusals, have_exact_statuses_and_messages) {
              {"GET", "/ws?token=" + admin.substr(7) + "x", "", "", "", 401, "Unauthorized"},
          }) {
         app.authorization = each.authorization;
-        const Response response = app.ask(each.method, each.path, each.body, each.content_type);
+        const Response response = app.send(each.method, each.path, each.body, each.content_type);
         EXPECT_EQ(response.status, each.status) << each.method << " " << each.path;
         EXPECT_EQ(response.body, each.text) << each.method << " " << each.path;
         EXPECT_EQ(response.content_type == json, each.text.starts_with("{")) << each.path;
@@ -85,13 +85,13 @@ TEST(Refusals, have_exact_statuses_and_messages) {
     EXPECT_TRUE(app.server.commands().empty());
 }
 
-TEST(Refusals, check_the_token_before_the_body_size) {
+TEST(RequestErrors, check_the_token_before_the_body_size) {
     WebApp app;
     net::Request request{.method = "POST", .path = "/api/v1/server/rcon", .body_too_large = true};
     request.headers.push_back({"Content-Type", "application/json"});
-    EXPECT_EQ(app.router.answer(request).status, 401);
+    EXPECT_EQ(app.router.handle(request).status, 401);
     request.headers.push_back({"Authorization", app.as("admin").authorization});
-    const Response response = app.router.answer(request);
+    const Response response = app.router.handle(request);
     EXPECT_EQ(response.status, 413);
     EXPECT_EQ(response.body, "Failed to buffer the request body: length limit exceeded");
 }

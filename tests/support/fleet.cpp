@@ -82,7 +82,7 @@ void FleetProcess::expect_output(std::string_view text) const {
 
 MasterProcess::MasterProcess(const Json& overrides)
     : FleetProcess("master", "Web interface started"),
-      web_port_(free_port()),
+      web_port_(overrides.value(Json::json_pointer("/web/port"), free_port())),
       sync_port_(free_port()) {
     const Certificates::Pair own = certificates_.issue("master");
     write_config({{"server", {{"public_ip", "127.0.0.1"}}},

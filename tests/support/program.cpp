@@ -52,6 +52,11 @@ bool Program::wait_for(std::string_view text, std::chrono::milliseconds timeout)
     return is_there();
 }
 
+bool Program::has_exited() const {
+    std::lock_guard lock(mutex_);
+    return at_eof_;
+}
+
 void Program::signal(int number) const {
     if (process_ == 0) return;  // 0 would signal the test's process group
     ::kill(process_, number);

@@ -28,6 +28,8 @@ public:
     bool wait_for(std::string_view text,
                   std::chrono::milliseconds timeout = std::chrono::seconds(20)) const;
 
+    bool has_exited() const;
+
     void signal(int number) const;
     // Waits for the exit, killing the program on timeout. Returns the exit status, or 128 plus the
     // signal number.

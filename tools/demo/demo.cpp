@@ -1,11 +1,11 @@
-// `demo path/to/quorvane` runs the bot against a simulated game server with scripted players. With
-// `--by-hand` the players are controlled from standard input (see by_hand.h). `demo --game-only`
-// runs only the game server and prints its address, for bots that are started separately.
+// Runs the executable against simulated game servers, so that it can be tried without the game.
+//
+//     demo path/to/quorvane             a standalone bot with scripted players
+//     demo path/to/quorvane --by-hand   the same, with actions from standard input (by_hand.h)
+//     demo --fleet                      a master, two bots and a hub (fleet_demo.h)
+//     demo --game-only                  a game server as with --by-hand, without a bot
 
-#include <arpa/inet.h>
 #include <fmt/format.h>
-#include <netinet/in.h>
-#include <sys/socket.h>
 
 #include <array>
 #include <cstdio>
@@ -15,7 +15,6 @@
 #include <thread>
 #include <vector>
 
-#include "base/descriptor.h"
 #include "base/error.h"
 #include "base/file.h"
 #include "base/interrupt.h"
@@ -24,7 +23,12 @@
 #include "base/random.h"
 #include "base/thread.h"
 #include "by_hand.h"
+#include "console.h"
 #include "core/log_follower.h"
+#include "fleet_demo.h"
+#include "history.h"
+#include "processes.h"
+#include "storage/create_storage.h"
 #include "support/game_server.h"
 #include "support/match.h"
 #include "support/temp_dir.h"
@@ -33,38 +37,6 @@ namespace qv::demo {
 namespace {
 
 using namespace std::chrono_literals;
-
-sockaddr_in loopback(std::uint16_t port) {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(port);
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    return address;
-}
-
-bool call(int (*connect_or_bind)(int, const sockaddr*, socklen_t), int socket,
-          sockaddr_in address) {
-    return connect_or_bind(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) ==
-           0;
-}
-
-// The web interface's default port, or a free one if that is in use.
-std::uint16_t free_port() {
-    for (const std::uint16_t port : {2727, 0}) {
-        const Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-        if (!call(::bind, socket.get(), loopback(port))) continue;
-        sockaddr_in bound{};
-        socklen_t size = sizeof bound;
-        ::getsockname(socket.get(), reinterpret_cast<sockaddr*>(&bound), &size);
-        return ntohs(bound.sin_port);
-    }
-    throw Error("no free port for the web interface");
-}
-
-bool answers(std::uint16_t port) {
-    const Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    return call(::connect, socket.get(), loopback(port));
-}
 
 std::string configuration(const test::GameServer& server, const test::TempDir& directory,
                           std::uint16_t web_port, std::string_view web_password) {
@@ -78,6 +50,7 @@ public_ip = "127.0.0.1"
 port = {}
 rcon_password = "{}"
 game_log = "{}"
+server_cfg_path = "{}"
 
 [web]
 enabled = true
@@ -101,8 +74,8 @@ name = "chatlogger"
 settings = {{ log_dir = "{}" }}
 )",
                        (directory / "demo.db").string(), server.port(), server.password(),
-                       server.log_path().string(), web_port, web_password,
-                       (directory / "chat").string());
+                       server.log_path().string(), write_game_files(server).string(), web_port,
+                       web_password, (directory / "chat").string());
 }
 
 constexpr int owner = 0;
@@ -124,94 +97,87 @@ void play(test::GameServer& server, const std::stop_token& stop) {
     }
 }
 
-void show(std::string_view who, std::string_view what) {
-    fmt::print("     {:<4} | {}\n", who, what);
-    std::fflush(stdout);
+void show(Console& console, std::string_view who, std::string_view what) {
+    console.print(fmt::format("     {:<4} | {}\n", who, what));
 }
 
 // Prints the game log, without the most frequent events.
-void show_game(const test::GameServer& server, const std::stop_token& stop) {
+void show_game(Console& console, const test::GameServer& server, const std::stop_token& stop) {
     const Pattern is_worth_showing("(Connect|Disconnect|say|sayteam|Kill|Flag|Callvote|InitGame):");
     LogTailer log(server.log_path(), 100ms);
     log.start();
     while (const auto line = log.next_line(stop)) {
-        if (is_worth_showing.found_in(*line)) show("game", *line);
+        if (is_worth_showing.found_in(*line)) show(console, "game", *line);
     }
 }
 
 // Prints the bot's RCON commands, without its periodic queries.
-void show_commands(const test::GameServer& server, const std::stop_token& stop) {
+void show_commands(Console& console, const test::GameServer& server, const std::stop_token& stop) {
     const Pattern is_question("^(status|players|serverinfo|dumpuser .*)$");
     std::size_t shown = 0;
     while (sleep_for(200ms, stop)) {
         const auto commands = server.commands();
         for (; shown < commands.size(); ++shown) {
-            if (!is_question.found_in(commands[shown])) show("bot", commands[shown]);
+            if (!is_question.found_in(commands[shown])) show(console, "bot", commands[shown]);
         }
     }
 }
 
-void print_web_address(std::uint16_t port, std::string_view password, const std::stop_token& stop) {
-    while (!answers(port)) {
-        if (!sleep_for(200ms, stop)) return;
-    }
-    fmt::print(
-        "\n     Web interface: http://127.0.0.1:{}/\n"
-        "     User: admin   Password: {}\n"
-        "     Ctrl+C ends the demo.\n\n",
-        port, password);
-    std::fflush(stdout);
-}
-
-// Prints the bot's log until it exits, and returns its exit status.
-std::string run_bot(const std::vector<std::string>& command, const std::stop_token& stop) try {
-    const ProcessResult end = run_process(command, {.timeout = std::chrono::hours(24 * 365),
-                                                    .output_limit = 64 * 1024,
-                                                    .on_output =
-                                                        [](std::string_view text) {
-                                                            fmt::print("{}", text);
-                                                            std::fflush(stdout);
-                                                        },
-                                                    .stop = stop});
+// Prints the bot's log until it exits. Returns the reason if it failed, otherwise an empty string.
+std::string run_bot(Console& console, const std::vector<std::string>& command,
+                    const std::stop_token& stop) try {
+    const ProcessResult end =
+        run_process(command, {.timeout = std::chrono::hours(24 * 365),
+                              .output_limit = 64 * 1024,
+                              .on_output = [&](std::string_view text) { console.print(text); },
+                              .stop = stop});
+    if (end.status == 0 || stop.stop_requested()) return "";
     return fmt::format("status {}\n{}", end.status, end.errors);
 } catch (const std::exception& error) {
     return error.what();
 }
 
-int run(const std::string& executable, bool by_hand) {
+void run_standalone(const std::string& executable, bool by_hand) {
     const Interrupt interrupt;
+    Console console;
     const test::TempDir directory;
     test::GameServer server;
-    const std::uint16_t port = free_port();
+    const std::uint16_t port = choose_web_port();
     const std::string password = random_text(10);
     const auto file = directory / "demo.toml";
     replace_file(file, configuration(server, directory, port, password), 0600);
+    add_history(*create_storage("sqlite://" + (directory / "demo.db").string()));
 
-    std::stop_source over;
-    std::string ending;
+    std::stop_source finished;
+    std::string failure;
     std::jthread bot = start_thread("bot", [&](const std::stop_token&) {
-        ending = run_bot({executable, file.string()}, over.get_token());
-        over.request_stop();
+        failure = run_bot(console, {executable, file.string()}, finished.get_token());
+        // A successful exit is a restart from the web interface, after which the demo goes on.
+        if (!failure.empty()) finished.request_stop();
     });
     const std::jthread players = start_thread("players", [&](const std::stop_token& stop) {
         by_hand ? play_by_hand(server, stop) : play(server, stop);
     });
-    const std::jthread game =
-        start_thread("game", [&](const std::stop_token& stop) { show_game(server, stop); });
-    const std::jthread commands =
-        start_thread("commands", [&](const std::stop_token& stop) { show_commands(server, stop); });
-    const std::jthread address = start_thread(
-        "address", [&](const std::stop_token& stop) { print_web_address(port, password, stop); });
+    const std::jthread game = start_thread(
+        "game", [&](const std::stop_token& stop) { show_game(console, server, stop); });
+    const std::jthread commands = start_thread(
+        "commands", [&](const std::stop_token& stop) { show_commands(console, server, stop); });
+    const std::jthread sign_in = start_thread("sign-in", [&](const std::stop_token& stop) {
+        while (!accepts_connections(port)) {
+            if (!sleep_for(200ms, stop)) return;
+        }
+        console.show_sign_in(port, password, /*pinned=*/!by_hand);
+    });
 
-    interrupt.wait(over.get_token());
-    const bool has_ended_by_itself = over.stop_requested();
-    over.request_stop();
+    interrupt.wait(finished.get_token());
+    finished.request_stop();
     bot.join();
-    if (has_ended_by_itself) fmt::print(stderr, "The bot has ended: {}\n", ending);
-    return has_ended_by_itself ? 1 : 0;
+    kill_processes_using(file);
+    if (!failure.empty()) throw Error("The bot has exited: {}", failure);
 }
 
-int run_game_only() {
+void run_game_only() {
+    Console console;
     const Interrupt interrupt;
     test::GameServer server;
     fmt::print("Game server port: {}   RCON password: {}   Log: {}\n", server.port(),
@@ -219,22 +185,26 @@ int run_game_only() {
     std::fflush(stdout);
     const std::jthread players =
         start_thread("players", [&](const std::stop_token& stop) { play_by_hand(server, stop); });
-    const std::jthread commands =
-        start_thread("commands", [&](const std::stop_token& stop) { show_commands(server, stop); });
+    const std::jthread commands = start_thread(
+        "commands", [&](const std::stop_token& stop) { show_commands(console, server, stop); });
     interrupt.wait();
-    return 0;
 }
 
 }  // namespace
 }  // namespace qv::demo
 
 int main(int argc, char** argv) try {
-    if (argc == 2 && std::string_view(argv[1]) == "--game-only") return qv::demo::run_game_only();
-    const bool by_hand = argc == 3 && std::string_view(argv[2]) == "--by-hand";
-    if (argc != 2 && !by_hand) {
-        throw qv::Error("Usage: {} path/to/quorvane [--by-hand] | --game-only", argv[0]);
+    const std::string_view last = argv[argc - 1];
+    if (argc == 2 && last == "--game-only") {
+        qv::demo::run_game_only();
+    } else if (argc == 2 && last == "--fleet") {
+        qv::demo::run_fleet();
+    } else if (argc == 2 || (argc == 3 && last == "--by-hand")) {
+        qv::demo::run_standalone(argv[1], argc == 3);
+    } else {
+        throw qv::Error("Usage: {} path/to/quorvane [--by-hand] | --fleet | --game-only", argv[0]);
     }
-    return qv::demo::run(argv[1], by_hand);
+    return 0;
 } catch (const std::exception& error) {
     fmt::print(stderr, "{}\n", error.what());
     return 1;

@@ -12,7 +12,7 @@ export interface ManagedServer extends UpdateSettings {
   id: number;
   name: string;
   address: string;
-  port: number; // 0 until a game server is configured
+  port: number; // 0 until the master holds a configuration for the bot
   status: string; // "online", "degraded" or "offline"
   current_map: string | null;
   player_count: number;
@@ -55,4 +55,9 @@ export function usePlayerGroups() {
 // The API's `online` stays true for a minute after a bot has disconnected; `status` changes at once.
 export function isOnline(server: ManagedServer): boolean {
   return server.status !== 'offline';
+}
+
+// A bot that is configured in its own file does not tell the master its port, but reports a map.
+export function hasGameServer(server: ManagedServer): boolean {
+  return server.port > 0 || server.current_map !== null;
 }

@@ -47,7 +47,15 @@ function plotOptions(element: HTMLElement, span: number, ceiling: number): uPlot
       },
       { ...axis, size: 40, space: 25, grid: { stroke: color('--line'), width: 1 } },
     ],
-    series: [{}, { stroke: color('--accent'), fill: `${color('--accent')}26`, width: 1.5 }],
+    series: [
+      {},
+      {
+        stroke: color('--accent'),
+        fill: `${color('--accent')}26`,
+        width: 1.5,
+        points: { space: 100 },
+      },
+    ],
   };
 }
 

@@ -21,7 +21,7 @@ export default function BugReportsArea() {
           title="Bug reports"
           actions={
             <Link className="button" to="~/report-bug">
-              Open the public form
+              Public form
             </Link>
           }
         >

@@ -37,7 +37,7 @@ export function botPath(hubId: number, bot: HubBot): string {
   return `/hubs/${hubId}/clients/${encodeURIComponent(bot.slug)}`;
 }
 
-function HubGameFields({ hubId }: { hubId: number }) {
+function HubGameFields({ hubId, defaultName }: { hubId: number; defaultName?: string }) {
   const checkPort = async (requested: number): Promise<PortCheck> => {
     const { message, data } = await api.get<HubResult<{ suggested: number | null }>>(
       `/hubs/${hubId}/suggest-port`,
@@ -45,7 +45,7 @@ function HubGameFields({ hubId }: { hubId: number }) {
     );
     return { port: data.suggested ?? requested, isFree: data.suggested === requested, message };
   };
-  return <GameFields checkPort={checkPort} />;
+  return <GameFields checkPort={checkPort} defaultName={defaultName} />;
 }
 
 // An installation under an existing slug would replace that bot, so a taken one gets a number.
@@ -74,7 +74,7 @@ export function InstallBot(props: { hubId: number; bots: HubBot[]; onClose: () =
       api.post(`/hubs/${hubId}/clients`, {
         slug: unusedSlug(server_name, bots),
         server_name,
-        game_server: withGame ? game : undefined,
+        game_server: withGame ? { ...game, hostname: game.hostname || server_name } : undefined,
       }),
     );
 
@@ -99,7 +99,8 @@ export function InstallBot(props: { hubId: number; bots: HubBot[]; onClose: () =
 }
 
 function OptionalGameFields({ hubId }: { hubId: number }) {
-  return useWatch({ name: 'withGame' }) && <HubGameFields hubId={hubId} />;
+  const [withGame, name] = useWatch({ name: ['withGame', 'server_name'] });
+  return withGame && <HubGameFields hubId={hubId} defaultName={name} />;
 }
 
 export function InstallGame({ hubId, bot, onClose }: BotDialogProps) {

@@ -100,8 +100,8 @@ function ManageBot(props: BotDialogProps) {
           {control('Stop')}
           {control('Restart')}
         </div>
-        <small className="quiet">The hub acts at its next heartbeat. The game keeps running.</small>
       </fieldset>
+      <small className="quiet">The hub acts at its next heartbeat. The game keeps running.</small>
       <fieldset>
         <legend>Game server</legend>
         <div className="row">

@@ -19,7 +19,7 @@ export interface HostInfo {
   external_ip: string | null;
 }
 
-interface Sample {
+export interface Sample {
   ts: string;
   cpu_pct: number;
   mem_pct: number;

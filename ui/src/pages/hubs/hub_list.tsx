@@ -1,17 +1,41 @@
 import { Link } from 'wouter';
 
-import { useHubs } from '../../api/fleet';
+import { type Hub, useHubs } from '../../api/fleet';
+import { useGet } from '../../api/queries';
 import { Time } from '../../components/format';
 import { Page, Panel } from '../../components/page';
 import { Query } from '../../components/states';
-import { Table } from '../../components/table';
+import { type Column, Table } from '../../components/table';
+import type { Sample } from './host';
 import { HubState } from './hub_state';
+
+type Percentage = 'cpu_pct' | 'mem_pct' | 'disk_pct';
+
+function Usage({ hubId, of }: { hubId: number; of: Percentage }) {
+  const query = useGet<Sample[]>(
+    `/hubs/${hubId}/metrics`,
+    { range: '1h' },
+    { refetchInterval: 60_000 },
+  );
+  const value = query.data?.at(-1)?.[of];
+  if (value === undefined) return <span className="quiet">–</span>;
+  return (
+    <span className="gauge">
+      <progress className="wide-only" aria-hidden="true" value={value} max={100} />
+      <span>{Math.round(value)} %</span>
+    </span>
+  );
+}
+
+function usageColumn(header: string, of: Percentage): Column<Hub> {
+  return { header, kind: 'number', cell: (hub) => <Usage hubId={hub.id} of={of} /> };
+}
 
 export function HubList() {
   return (
     <Page
       title="Hubs"
-      subtitle="Hosts on which this master installs and controls bots and game servers."
+      subtitle="Hosts that run bots and game servers."
       actions={
         <Link className="button primary" to="/connect">
           Add hub
@@ -39,9 +63,13 @@ export function HubList() {
                   ),
                 },
                 { header: 'State', cell: (hub) => <HubState hub={hub} /> },
+                usageColumn('CPU', 'cpu_pct'),
+                usageColumn('Memory', 'mem_pct'),
+                usageColumn('Disk', 'disk_pct'),
                 {
                   header: 'Last seen',
                   kind: 'detail',
+                  wideOnly: true,
                   cell: (hub) => <Time value={hub.last_seen} relative />,
                 },
                 {

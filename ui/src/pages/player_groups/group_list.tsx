@@ -3,12 +3,21 @@ import { Link, useLocation } from 'wouter';
 
 import { api } from '../../api/client';
 import { type PlayerGroup, usePlayerGroups } from '../../api/fleet';
+import { useGet } from '../../api/queries';
 import { Button } from '../../components/button';
 import { TextField } from '../../components/fields';
 import { FormDialog } from '../../components/form';
+import { formatCount } from '../../components/format';
 import { Page, Panel } from '../../components/page';
 import { Query } from '../../components/states';
 import { type Column, Table } from '../../components/table';
+import type { Member } from './members';
+
+export interface GroupDetail {
+  player_group: PlayerGroup;
+  members: Member[];
+  assigned_servers: { id: number }[];
+}
 
 export const groupColumn: Column<PlayerGroup> = {
   header: 'Group',
@@ -20,6 +29,13 @@ export const groupColumn: Column<PlayerGroup> = {
     </div>
   ),
 };
+
+function Reach({ groupId }: { groupId: number }) {
+  const detail = useGet<GroupDetail>(`/player-groups/${groupId}`).data;
+  if (!detail) return null;
+  const { members, assigned_servers } = detail;
+  return `${formatCount(members.length, 'member')} on ${formatCount(assigned_servers.length, 'server')}`;
+}
 
 export function GroupList() {
   const [isCreating, setIsCreating] = useState(false);
@@ -41,7 +57,11 @@ export function GroupList() {
               rows={player_groups}
               rowKey={(group) => group.id}
               empty="There are no groups yet. Create one, add players, and assign it to servers. Player groups need a master that uses SQLite."
-              columns={[groupColumn]}
+              stacked
+              columns={[
+                groupColumn,
+                { header: 'Applies to', kind: 'detail', cell: ({ id }) => <Reach groupId={id} /> },
+              ]}
             />
           )}
         </Query>

@@ -11,14 +11,8 @@ import { GameText, withoutColors } from '../../components/game_text';
 import { Page, Panel } from '../../components/page';
 import { Badge, Query } from '../../components/states';
 import { Table } from '../../components/table';
-import { GroupDialog } from './group_list';
-import { type Member, Members } from './members';
-
-interface GroupDetail {
-  player_group: PlayerGroup;
-  members: Member[];
-  assigned_servers: { id: number }[];
-}
+import { type GroupDetail, GroupDialog } from './group_list';
+import { Members } from './members';
 
 export function GroupPage({ id }: { id: number }) {
   const query = useGet<GroupDetail>(`/player-groups/${id}`);

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useFormContext } from 'react-hook-form';
 
 import { api, botData } from '../../api/client';
-import { isOnline } from '../../api/fleet';
+import { hasGameServer, isOnline } from '../../api/fleet';
 import { useApiQuery, useGet } from '../../api/queries';
 import { ActionButton, Button } from '../../components/button';
 import { Dialog } from '../../components/dialog';
@@ -89,7 +89,7 @@ export function Configuration({ server }: ServerProps) {
             success="The configuration was saved."
             actions={isOnline(server) && <ImportButton server={server} />}
           >
-            {!config?.rcon_password && server.port > 0 && (
+            {!config?.rcon_password && hasGameServer(server) && (
               <Notice>
                 This bot uses the settings in its own file, which the master cannot read. Saving
                 replaces them, including the paths of the game log and server.cfg.

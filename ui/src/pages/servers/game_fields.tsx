@@ -52,12 +52,13 @@ export interface PortCheck {
 
 interface GameFieldsProps {
   checkPort: (port: number) => Promise<PortCheck>;
+  defaultName?: string; // makes the name optional
   children?: ReactNode; // further fields
 }
 
 const cfgText = { pattern: '[^"]*', title: 'No double quotes' };
 
-export function GameFields({ checkPort, children }: GameFieldsProps) {
+export function GameFields({ checkPort, defaultName, children }: GameFieldsProps) {
   const form = useFormContext();
   const port: number = useWatch({ name: 'port' });
   const [check, setCheck] = useState<PortCheck>();
@@ -70,7 +71,13 @@ export function GameFields({ checkPort, children }: GameFieldsProps) {
   return (
     <>
       <FieldGroup>
-        <TextField name="hostname" label="Name in the server list" required {...cfgText} />
+        <TextField
+          name="hostname"
+          label="Name in the server list"
+          placeholder={defaultName}
+          required={defaultName === undefined}
+          {...cfgText}
+        />
         <SelectField
           name="game_mode"
           label="Game type"

@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 
 import { api, botData } from '../../api/client';
+import { hasGameServer } from '../../api/fleet';
 import { refreshQueries, useApiQuery } from '../../api/queries';
 import { Button } from '../../components/button';
 import { TextField } from '../../components/fields';
@@ -146,7 +147,7 @@ function Wizard({ server, suggested }: ServerProps & { suggested: Suggestion }) 
       description="The bot downloads the game to its host and writes a server.cfg."
       className="narrow"
     >
-      {server.port > 0 && (
+      {hasGameServer(server) && (
         <Notice tone="warning">
           The bot leaves its current game server for the new one. A server.cfg in the installation
           folder is overwritten.

@@ -1,14 +1,25 @@
 import { Link } from 'wouter';
 
-import { type ManagedServer, isOnline, useServers } from '../../api/fleet';
+import { type ManagedServer, hasGameServer, isOnline, useServers } from '../../api/fleet';
 import { useIsAdmin } from '../../api/session';
-import { Time, formatCount } from '../../components/format';
+import { formatCount } from '../../components/format';
 import { GameText, withoutColors } from '../../components/game_text';
 import { Page, Panel } from '../../components/page';
 import { SearchBox, matchesSearch, useSearchText } from '../../components/paging';
 import { Query } from '../../components/states';
 import { type Column, Table } from '../../components/table';
-import { ServerState, serverAddress } from './server_state';
+import { LastSeen, type ServerProps, ServerState, serverAddress } from './server_state';
+
+function Occupancy({ server: { player_count, max_clients } }: ServerProps) {
+  return (
+    <span className="gauge">
+      <progress className="wide-only" aria-hidden="true" value={player_count} max={max_clients} />
+      <span>
+        {player_count} / {max_clients}
+      </span>
+    </span>
+  );
+}
 
 export const serverColumns: Column<ManagedServer>[] = [
   {
@@ -31,15 +42,14 @@ export const serverColumns: Column<ManagedServer>[] = [
         server.current_map
       ) : (
         <span className="quiet">
-          last seen <Time value={server.last_seen} relative />
+          <LastSeen server={server} />
         </span>
       ),
   },
   {
     header: 'Players',
     kind: 'number',
-    cell: (server) =>
-      isOnline(server) && server.port > 0 && `${server.player_count} / ${server.max_clients}`,
+    cell: (server) => isOnline(server) && hasGameServer(server) && <Occupancy server={server} />,
   },
 ];
 

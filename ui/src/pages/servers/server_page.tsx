@@ -1,16 +1,15 @@
 import { lazy, useMemo } from 'react';
 import { Link } from 'wouter';
 
-import { type ManagedServer, isOnline, polling } from '../../api/fleet';
+import { type ManagedServer, hasGameServer, isOnline, polling } from '../../api/fleet';
 import { managedSource } from '../../api/managed_source';
 import { useGet } from '../../api/queries';
 import { ServerSourceContext } from '../../api/server_source';
 import { useIsAdmin } from '../../api/session';
-import { Time } from '../../components/format';
 import { Page, Panel } from '../../components/page';
 import { Empty, Notice, Query } from '../../components/states';
 import { Tabs } from '../../components/tabs';
-import { NeedsBot, type ServerProps, ServerState, serverAddress } from './server_state';
+import { LastSeen, NeedsBot, type ServerProps, ServerState, serverAddress } from './server_state';
 
 const LivePage = lazy(() => import('../live'));
 const ConsolePage = lazy(() => import('../console'));
@@ -50,8 +49,8 @@ function ServerTabs({ server }: ServerProps) {
     <>
       {!isOnline(server) && (
         <Notice tone="danger">
-          The bot is offline; it was last seen <Time value={server.last_seen} relative />. Changes
-          to its configuration, plugins and player groups reach it when it is back.
+          The bot is offline (<LastSeen server={server} />
+          ). Changes to its configuration, plugins and player groups reach it when it is back.
         </Notice>
       )}
       <Tabs
@@ -88,11 +87,11 @@ function ServerTabs({ server }: ServerProps) {
 
 function Live({ server }: ServerProps) {
   const isAdmin = useIsAdmin();
-  if (isOnline(server) && server.port > 0) return <LivePage />;
+  if (isOnline(server) && hasGameServer(server)) return <LivePage />;
   const settings = `~/servers/${server.id}/settings`;
   return (
     <Panel>
-      {server.port > 0 ? (
+      {!isOnline(server) ? (
         <Empty>Players and chat appear here as soon as the bot is online again.</Empty>
       ) : (
         <Empty>

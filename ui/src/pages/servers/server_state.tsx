@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from 'react';
 
-import { type ManagedServer, isOnline } from '../../api/fleet';
+import { type ManagedServer, hasGameServer, isOnline } from '../../api/fleet';
+import { Time } from '../../components/format';
 import { Panel } from '../../components/page';
 import { Badge, Empty } from '../../components/states';
 
@@ -10,13 +11,23 @@ export interface ServerProps {
 
 export function ServerState({ server }: ServerProps) {
   if (!isOnline(server)) return <Badge tone="danger">Offline</Badge>;
-  if (server.port === 0) return <Badge tone="warning">Not set up</Badge>;
+  if (!hasGameServer(server)) return <Badge tone="warning">Not set up</Badge>;
   if (server.status === 'degraded') return <Badge tone="warning">Degraded</Badge>;
   return <Badge tone="success">Online</Badge>;
 }
 
-export function serverAddress({ address, port }: ManagedServer): string {
-  if (port === 0) return 'No game server yet';
+export function LastSeen({ server }: ServerProps) {
+  if (!server.last_seen) return 'never connected';
+  return (
+    <>
+      last seen <Time value={server.last_seen} relative />
+    </>
+  );
+}
+
+export function serverAddress(server: ManagedServer): string {
+  const { address, port } = server;
+  if (port === 0) return hasGameServer(server) ? 'Configured on its host' : 'No address yet';
   return address.includes(':') ? `[${address}]:${port}` : `${address}:${port}`;
 }
 

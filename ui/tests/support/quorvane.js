@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 
 import { releaseBuild } from './game.js';
 import { eventually } from './wait.js';
@@ -38,6 +38,7 @@ export class Quorvane {
   directory = mkdtempSync(join(tmpdir(), 'quorvane-ui-'));
   configPath = join(this.directory, 'quorvane.toml');
   output = '';
+  child; // the latest process
   url; // of the web interface
   session; // the administrator's
 
@@ -66,14 +67,7 @@ export class Quorvane {
       config[name] = Array.isArray(table) ? table : { ...config[name], ...table };
     }
     writeFileSync(this.configPath, toToml(config));
-
-    const executable = process.env.QV_EXECUTABLE ?? releaseBuild('quorvane');
-    const child = spawn(executable, ['--mode', mode, this.configPath], {
-      cwd: this.directory,
-      env: { ...process.env, HOME: this.directory },
-      stdio: ['ignore', 'pipe', 'inherit'],
-    });
-    child.stdout.setEncoding('utf8').on('data', (text) => (this.output += text));
+    this.launch(mode);
 
     if (config.web.enabled) {
       this.url = `http://127.0.0.1:${config.web.port}`;
@@ -83,6 +77,19 @@ export class Quorvane {
       );
     }
     return this;
+  }
+
+  // Starts the process with the existing configuration file. Programs in `bin` in its directory
+  // take precedence over the system's.
+  launch(mode) {
+    const executable = process.env.QV_EXECUTABLE ?? releaseBuild('quorvane');
+    const PATH = join(this.directory, 'bin') + delimiter + process.env.PATH;
+    this.child = spawn(executable, ['--mode', mode, this.configPath], {
+      cwd: this.directory,
+      env: { ...process.env, HOME: this.directory, PATH },
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    this.child.stdout.setEncoding('utf8').on('data', (text) => (this.output += text));
   }
 
   // Calls the API as the administrator. Throws unless the status is 2xx.

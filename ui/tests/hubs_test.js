@@ -1,0 +1,94 @@
+import assert from 'node:assert/strict';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+
+import { fleetFixture } from './support/fleet.js';
+import { button, checkAppearance, dialog, field, link, see } from './support/page.js';
+
+const fixture = fleetFixture();
+
+test('the key in the install command pairs a hub until it is revoked', async (t) => {
+  const page = await fixture.open(t, '/hubs');
+  await link(page, 'Add hub').click();
+  await field(page, 'Name').fill("Rico's host");
+  await button(page, 'Create install command').click();
+  const command = await field(page, 'Install command').locator('pre').textContent();
+  const [, token] = command.match(/--key (\S+)/);
+  assert.equal(
+    command,
+    'curl -fsSL http://127.0.0.1:1/install-qv.sh | sudo bash -s -- ' +
+      `hub --master ${fixture.master.url} --key ${token} --name 'Rico'\\''s host'`,
+  );
+
+  await fixture.addHub('Frankfurt', token);
+  await see(page, 'has been paired');
+  await checkAppearance(page, 'quick-connect');
+  await button(page, 'Revoke key').click();
+  await see(page, 'No key is valid');
+  await assert.rejects(fixture.addHub('Too late', token), /403/);
+
+  await link(page, 'Frankfurt').click();
+  await page.getByRole('figure').filter({ hasText: 'Memory' }).locator('canvas').waitFor();
+  await checkAppearance(page, 'hub host');
+});
+
+test('a bot is installed on a hub, stopped and removed', async (t) => {
+  const hub = await fixture.addHub('Helsinki');
+  const config = join(hub.directory, 'clients/night-shift/qv.toml');
+  const page = await fixture.open(t, `/hubs/${hub.id}/bots`);
+  await button(page, 'Install a server').click();
+  await field(page, 'Name').fill('Night Shift!');
+  await checkAppearance(page, 'hub install');
+  await field(page, 'Install a game server with the bot').uncheck();
+  await button(dialog(page), 'Install').click();
+  await see(page, 'Installation of Night Shift!');
+  await page.reload();
+  await link(page, 'Open the server').waitFor();
+  assert.ok(existsSync(config));
+  await button(page, 'Manage Night Shift!').waitFor();
+  await checkAppearance(page, 'hub bots');
+
+  await button(page, 'Manage Night Shift!').click();
+  await checkAppearance(page, 'hub manage bot');
+  await button(page, 'Stop').click();
+  await hub.ranWithSudo('systemctl stop qv-client@night-shift.service');
+
+  await button(page, 'Remove bot and game server').click();
+  await field(page, 'Also delete the bot’s database').check();
+  await field(page, 'Type “Night Shift!” to confirm').fill('Night Shift!');
+  await button(dialog(page), 'Remove').click();
+  await see(page, 'This hub runs no bots');
+  assert.ok(!existsSync(config));
+});
+
+test('a failed update check and a failed reconfiguration are shown as errors', async (t) => {
+  const hub = await fixture.addHub('Lisbon');
+  fixture.master.sql(`INSERT INTO servers (name, address, port, hub_id, slug)
+    VALUES ('Ghost', '192.0.2.1', 27960, ${hub.id}, 'ghost')`);
+  const page = await fixture.open(t, `/hubs/${hub.id}/settings`);
+  await checkAppearance(page, 'hub settings');
+  await button(page, 'Update now').click();
+  await button(dialog(page), 'Update').click();
+  await see(dialog(page).getByRole('alert'), 'update check failed');
+
+  await page.goto(`/hubs/${hub.id}/bots`);
+  await button(page, 'Manage Ghost').click();
+  await button(page, 'Reconfigure').click();
+  await field(page, 'Extra arguments').fill('+set  sv_pure 0');
+  await checkAppearance(page, 'hub reconfigure');
+  await button(page, 'Apply and restart').click();
+  await see(page.getByRole('alert'), 'No UrT dedicated binary');
+});
+
+test('a silent hub is offline although its stored status says otherwise', async (t) => {
+  const hub = await fixture.addHub('Oslo');
+  await hub.stop();
+  const page = await fixture.open(t, `/hubs/${hub.id}/bots`);
+  await page.clock.setFixedTime(Date.now() + 120_000);
+  await see(page, 'The hub was last seen');
+  assert.equal(await button(page, 'Install a server').isDisabled(), true);
+  await page.goto('/hubs');
+  await see(page, 'Offline');
+  await checkAppearance(page, 'hubs');
+});

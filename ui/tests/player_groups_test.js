@@ -1,0 +1,86 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+
+import { fleetFixture } from './support/fleet.js';
+import { button, checkAppearance, dialog, field, fill, link, row, see } from './support/page.js';
+import { eventually } from './support/wait.js';
+
+const fixture = fleetFixture();
+
+test('a member of an assigned group can use admin commands on that server', async (t) => {
+  const { game, id } = await fixture.addBot('Alpha');
+  game.play('join 1 red Rico', 'join 2 blue Camper');
+  await eventually(async () => (await fixture.master.api('GET', '/clients')).clients.length === 2);
+
+  const page = await fixture.open(t, '/player-groups');
+  await button(page, 'New group').click();
+  await fill(page, { Name: 'Staff', Description: 'Trusted everywhere' });
+  await button(page, 'Create group').click();
+  await button(page, 'Add member').click();
+  await field(page, 'Find a player').fill('ric');
+  await dialog(page).getByRole('button', { name: /Rico/ }).waitFor();
+  await checkAppearance(page, 'player group add member');
+  await dialog(page).getByRole('button', { name: /Rico/ }).click();
+  await eventually(() => field(page, 'GUID').inputValue());
+  // The bits of this level are beyond the precision of a JavaScript number.
+  await field(page, 'Level').selectOption(String(1n << 61n));
+  await button(dialog(page), 'Add member').click();
+  await see(row(page, 'Rico'), '(80)');
+  await button(page, 'Assign Alpha').click();
+  await see(row(page, 'Alpha'), 'Assigned');
+  await checkAppearance(page, 'player group');
+
+  await eventually(async () => {
+    const { data } = await fixture.master.api('GET', `/servers/${id}/players`);
+    return data.players.some(({ level }) => level === 80);
+  });
+  game.play('say 1 !kick Camper camping');
+  await game.received(/\w*kick 2/);
+
+  await page.goto(`/servers/${id}/users`);
+  await link(row(page, 'Rico'), 'Staff').waitFor();
+  await checkAppearance(page, 'server rights');
+});
+
+test('the groups of a server are put in order, and a deleted one is gone from it', async (t) => {
+  const { id } = await fixture.addBot('Bravo', { game: false });
+  for (const name of ['Clan', 'Friends']) {
+    await fixture.master.api('POST', '/player-groups', { name });
+  }
+  const assigned = async () => {
+    const { player_groups } = await fixture.master.api('GET', `/servers/${id}/player-groups`);
+    return player_groups.map(({ name }) => name);
+  };
+
+  const page = await fixture.open(t, `/servers/${id}/users/groups`);
+  await field(page, 'Add a group').selectOption('Clan');
+  await field(page, 'Add a group').selectOption('Friends');
+  await button(page, 'Move Friends up').click();
+  await button(page, 'Save').click();
+  await see(page, 'were saved');
+  assert.deepEqual(await assigned(), ['Friends', 'Clan']);
+  await checkAppearance(page, 'server groups');
+
+  await link(page, 'Clan').click();
+  await button(page, 'Delete group').click();
+  await button(dialog(page), 'Delete group').click();
+  await page.waitForURL('**/player-groups');
+  assert.deepEqual(await assigned(), ['Friends']);
+  await checkAppearance(page, 'player groups');
+});
+
+test('a player who shares the address of a banned one is marked', async (t) => {
+  const { id } = await fixture.addBot('Charlie', { game: false });
+  fixture.master.sql(`
+    INSERT INTO clients (id, guid, name, ip) VALUES (90, 'BANNED', 'Cheater', '192.0.2.9');
+    INSERT INTO penalties (type, client_id, reason) VALUES ('Ban', 90, 'aimbot');
+    INSERT INTO server_clients (server_id, client_guid, last_name, last_ip) VALUES
+      (${id}, 'AGAIN', 'Newcomer', '192.0.2.9'), (${id}, 'OTHER', 'Bystander', '192.0.2.10');`);
+
+  const page = await fixture.open(t, `/servers/${id}/users/known`);
+  await see(row(page, 'Newcomer'), 'Same address');
+  await see(page, 'Bystander');
+  await checkAppearance(page, 'server known players');
+  await field(page, 'Marked only').click();
+  await row(page, 'Bystander').waitFor({ state: 'detached' });
+});

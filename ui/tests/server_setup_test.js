@@ -1,0 +1,92 @@
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { test } from 'node:test';
+
+import { fleetFixture, writeIn } from './support/fleet.js';
+import { Game } from './support/game.js';
+import { button, checkAppearance, dialog, field, fill, link, see } from './support/page.js';
+import { eventually } from './support/wait.js';
+
+const fixture = fleetFixture();
+
+async function storedConfig(bot) {
+  return (await fixture.master.api('GET', `/servers/${bot.id}/config`)).config;
+}
+
+test('a new bot is connected to an existing game server, keeping its plugin settings', async (t) => {
+  const game = await Game.start();
+  t.after(() => game.stop());
+  const bot = await fixture.addBot('Fresh', { game: false });
+  bot.restartOnExit('client');
+  const cfg = `set net_port "${game.port}"\nset rconPassword "${game.password}"\n`;
+  const cfgPath = writeIn(bot, '.q3a/q3ut4/server.cfg', cfg);
+
+  const page = await fixture.open(t, `/servers/${bot.id}`);
+  await link(page, 'connect an existing one').click();
+  await button(page, 'Fill in from a server.cfg').click();
+  await button(page, `Use ${cfgPath}`).waitFor();
+  await checkAppearance(page, 'server import');
+  await button(page, `Use ${cfgPath}`).click();
+  await dialog(page).waitFor({ state: 'detached' });
+  await fill(page, { Address: '127.0.0.1', 'Game log': game.log });
+  await checkAppearance(page, 'server configuration');
+
+  // Someone else changes a plugin while the form is open.
+  await fixture.master.api('PUT', `/servers/${bot.id}/plugins/spawnkill`, { enabled: false });
+  await button(page, 'Save').click();
+  await see(page, 'The configuration was saved');
+  const { plugins, server_cfg_path } = await storedConfig(bot);
+  assert.equal(server_cfg_path, cfgPath);
+  assert.equal(plugins.find(({ name }) => name === 'spawnkill').enabled, false);
+
+  game.play('join 1 red Rico');
+  await link(page, 'Live').click();
+  await button(page, 'Manage Rico').waitFor();
+});
+
+test('the wizard configures a game server and hands it to the bot', async (t) => {
+  const bot = await fixture.addBot('Wizard', { game: false });
+  // Existing game files are not downloaded again.
+  const gameFiles = dirname(writeIn(bot, 'game/q3ut4/zUrT43_001.pk3', ''));
+  const page = await fixture.open(t, `/servers/${bot.id}/settings/game-server`);
+  await fill(page, {
+    'Installation folder': dirname(gameFiles),
+    'Name in the server list': 'Night shift',
+    'Public address': '127.0.0.1',
+  });
+  await field(page, 'Run the game server as a service').uncheck();
+  await button(page, 'Check port').click();
+  await see(page, /Port \d+ is (free|in use)/);
+  await checkAppearance(page, 'server wizard');
+
+  const password = await field(page, 'RCON password').inputValue();
+  await button(page, 'Install').click();
+  await see(page, 'The game is installed');
+  assert.match(readFileSync(join(gameFiles, 'server.cfg'), 'utf8'), /sv_hostname +"Night shift"/);
+  await eventually(async () => (await storedConfig(bot)).rcon_password === password);
+});
+
+test('an installed game server is started and stopped', async (t) => {
+  const bot = await fixture.addBot('Service', { game: false });
+  const state = { configured: true, install_path: '/srv/game', service_name: 'urt@one.service' };
+  writeIn(bot, 'state/urt-install.json', JSON.stringify(state));
+
+  const page = await fixture.open(t, `/servers/${bot.id}/settings/game-server`);
+  await button(page, 'Start').click();
+  await bot.ranWithSudo('systemctl start urt@one.service');
+  await button(page, 'Stop').waitFor();
+  await checkAppearance(page, 'server service');
+  await button(page, 'Stop').click();
+  await button(dialog(page), 'Stop').click();
+  await bot.ranWithSudo('systemctl stop urt@one.service');
+});
+
+test('an installation that times out is said to be possibly still running', async (t) => {
+  const bot = await fixture.addBot('Slow', { game: false });
+  const page = await fixture.open(t, `/servers/${bot.id}/settings/game-server`);
+  const json = { ok: false, message: 'Request timed out' };
+  await page.route('**/wizard/install', (route) => route.fulfill({ status: 504, json }));
+  await button(page, 'Install').click();
+  await see(page.getByRole('alert'), 'may still be running');
+});

@@ -116,7 +116,6 @@ TEST(MysqlStore, keeps_the_password_out_of_its_errors) {
 TEST(MysqlStore, has_no_player_groups) {
     const auto store = create_storage(test::MariaDb::shared().new_database());
     EXPECT_THAT(store->list_player_groups(), IsEmpty());
-    EXPECT_THAT(store->get_effective_users(1), IsEmpty());
     EXPECT_FALSE(store->get_player_group(1));
     store->record_server_client(1, "G", "anna", {}, {});
     try {

@@ -16,7 +16,8 @@ public:
     StorageProtocol protocol() const override { return StorageProtocol::Mysql; }
     std::vector<std::string> get_tables() override;
 
-    // Only the SQLite store supports player groups: here reads are empty and writes fail.
+    // Only the SQLite store supports player groups: here reads are empty and writes fail. The
+    // effective users are the players with rights of their own.
     std::vector<PlayerGroup> list_player_groups() override;
     std::optional<PlayerGroup> get_player_group(Id id) override;
     Id create_player_group(std::string_view name, std::string_view description) override;

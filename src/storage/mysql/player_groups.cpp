@@ -1,5 +1,7 @@
 #include "storage/mysql/mysql_storage.h"
 
+#include <tuple>
+
 #include "model/player_groups.h"
 
 namespace qv {
@@ -59,7 +61,13 @@ void MysqlStorage::set_server_player_groups(Id, const std::vector<Id>&) {
 }
 
 std::vector<EffectiveUser> MysqlStorage::get_effective_users(Id) {
-    return {};
+    using Own = std::tuple<std::string, std::int64_t, std::string>;
+    std::vector<EffectiveUser> users;
+    for (auto& [guid, bits, name] : database_.all<Own>(
+             "SELECT guid, group_bits, name FROM clients WHERE group_bits <> 0 ORDER BY guid")) {
+        users.push_back({guid, name, static_cast<std::uint64_t>(bits), "Local", {}});
+    }
+    return users;
 }
 
 std::optional<std::uint64_t> MysqlStorage::get_effective_permission_for_guid(Id, std::string_view) {

@@ -17,6 +17,8 @@ struct PushedPlayer {
     std::optional<std::uint64_t> group_bits = {};  // absent: the stored rights stay
 };
 
+// The lines of one push belong to one server. A bot that got no answer pushes the same lines again,
+// possibly followed by newer ones; the store recognizes them by `time_add` and keeps them once.
 struct PushedChatLine {
     ChatMessage message;
     std::optional<std::string> guid = {};  // if present, it replaces the message's client_id

@@ -79,6 +79,7 @@ void SqlStorage::delete_server(Id id) {
                        id);
         }
         db.execute("DELETE FROM pushed_rights WHERE server_id = ?", id);
+        db.execute("DELETE FROM last_pushed_chat WHERE server_id = ?", id);
         db.execute("DELETE FROM servers WHERE id = ?", id);
     });
 }

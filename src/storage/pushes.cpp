@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <chrono>
+#include <span>
 
 #include "model/pushed.h"
 #include "storage/records.h"
@@ -51,6 +53,27 @@ void save_pushed_player(sql::Connection& db, Storage::Id server_id, const Pushed
     if (player.group_bits) apply_pushed_rights(db, server_id, id, *player.group_bits);
 }
 
+std::int64_t time_ns(const PushedChatLine& line) {
+    return std::chrono::nanoseconds(line.message.time_add.time_since_epoch()).count();
+}
+
+// Returns the lines after the last one of the server's previous push, and records the new last one.
+// Times are compared for equality only, because a bot's clock may be set back.
+std::span<const PushedChatLine> skip_repeated(sql::Connection& db,
+                                              std::span<const PushedChatLine> lines) {
+    if (lines.empty() || !lines.back().message.server_id) return lines;
+    const Storage::Id server_id = *lines.back().message.server_id;
+    const auto previous =
+        db.one<std::int64_t>("SELECT time_ns FROM last_pushed_chat WHERE server_id = ?", server_id);
+    db.upsert("last_pushed_chat",
+              {{"server_id", server_id, sql::Existing::Key}, {"time_ns", time_ns(lines.back())}});
+
+    // A time in whole seconds does not identify a line.
+    if (!previous || *previous % std::nano::den == 0) return lines;
+    const auto repeated = std::ranges::find(lines, *previous, time_ns);
+    return repeated == lines.end() ? lines : std::span(repeated + 1, lines.end());
+}
+
 // A refused statement leaves the transaction open on both databases, so the other items survive.
 template <class Write>
 void try_item(std::vector<PushFailure>& failures, std::string_view guid, Write write) {
@@ -94,7 +117,7 @@ std::vector<PushFailure> SqlStorage::save_pushed_chat(const std::vector<PushedCh
     std::vector<PushFailure> failures;
     database_.grouped_transaction([&](sql::Connection& db) {
         failures.clear();
-        for (const PushedChatLine& line : lines) {
+        for (const PushedChatLine& line : skip_repeated(db, lines)) {
             try_item(failures, line.guid.value_or(""), [&] {
                 ChatMessage message = line.message;
                 if (line.guid) {

@@ -23,6 +23,18 @@ using testing::Not;
 
 class ClientBot : public testing::Test {
 protected:
+    // The master's internal API, called with the bot's certificate.
+    test::ApiClient internal_api(const BotProcess& bot) const {
+        const ClientSection own = *QuorvaneConfig::from_file(bot.config_path()).client;
+        return master_.internal_api({own.tls_cert, own.tls_key});
+    }
+
+    static bool has_queued(Storage& bot_store, std::string_view text) {
+        return std::ranges::any_of(bot_store.dequeue_sync(-1), [&](const SyncQueueEntry& row) {
+            return row.payload.find(text) != std::string::npos;
+        });
+    }
+
     // Stores a configuration on the master, which also announces it on the bot's websocket.
     void save_config(const BotProcess& bot, const test::GameServer& game, int version,
                      const Json& plugins = {}) {
@@ -31,12 +43,10 @@ protected:
                               {"rcon_password", game.password()},
                               {"game_log", game.log_path()},
                               {"plugins", plugins}};
-        const ClientSection own = *QuorvaneConfig::from_file(bot.config_path()).client;
-        const auto response =
-            master_.internal_api({own.tls_cert, own.tls_key})
-                .put(fmt::format("/config/{}", bot.id()), {{"server_id", bot.id()},
-                                                           {"config_json", payload.dump()},
-                                                           {"config_version", version}});
+        const auto response = internal_api(bot).put(fmt::format("/config/{}", bot.id()),
+                                                    {{"server_id", bot.id()},
+                                                     {"config_json", payload.dump()},
+                                                     {"config_version", version}});
         ASSERT_EQ(response.status, 200) << response.body;
     }
 
@@ -84,6 +94,17 @@ TEST_F(ClientBot, runs_with_the_configuration_from_its_master) {
     EXPECT_THAT(bot.program().output(), Not(HasSubstr("pulling")));
 }
 
+TEST_F(ClientBot, a_new_configuration_ends_the_wait_for_an_unresolvable_address) {
+    BotProcess bot(
+        master_, "alpha", nullptr,
+        {{"server",
+          {{"public_ip", "no such host"}, {"port", 27960}, {"rcon_password", "secret"}}}});
+    bot.expect_output("Failed to resolve RCON address");
+    save_config(bot, game_, 2);
+    EXPECT_EQ(bot.program().wait(), 0);
+    EXPECT_EQ(QuorvaneConfig::from_file(bot.config_path()).server.public_ip, "127.0.0.1");
+}
+
 TEST_F(ClientBot, moderates_through_an_outage_and_delivers_the_chat_afterwards) {
     constexpr int lines = 5000;
     const Json plugins = Json::parse(R"([{"name": "spamcontrol", "enabled": false}])");
@@ -101,13 +122,7 @@ TEST_F(ClientBot, moderates_through_an_outage_and_delivers_the_chat_afterwards) 
     for (int line = 0; line < lines; ++line) game_.say(1 + line % 2, fmt::format("line {}", line));
     game_.say(1, "!kick Troll spam");
     ASSERT_TRUE(game_.wait_for("clientkick 3", 120s)) << bot.program().output();
-    ASSERT_TRUE(eventually(
-        [&] {
-            return std::ranges::any_of(bot_store->dequeue_sync(-1), [](const SyncQueueEntry& row) {
-                return row.payload.find("!kick") != std::string::npos;
-            });
-        },
-        120s));
+    ASSERT_TRUE(eventually([&] { return has_queued(*bot_store, "!kick"); }, 120s));
     bot.kill();
 
     bot.launch();
@@ -124,6 +139,30 @@ TEST_F(ClientBot, moderates_through_an_outage_and_delivers_the_chat_afterwards) 
         ASSERT_EQ(history[line].message, fmt::format("line {}", line));
         ASSERT_EQ(history[line].client_id, speakers[line % 2]);
     }
+}
+
+TEST_F(ClientBot, chat_that_is_sent_again_after_a_lost_answer_is_stored_once) {
+    BotProcess bot(master_, "alpha", &game_);
+    const auto bot_store = create_storage(bot.database());
+    master_.kill();
+    game_.join(1, {.name = "Rico", .guid = "RICO"});
+    game_.say(1, "first");
+    game_.say(1, "second");
+    ASSERT_TRUE(eventually([&] { return has_queued(*bot_store, "second"); }));
+    bot.kill();
+
+    // The master receives the queued events, but the bot does not learn of it.
+    master_.start();
+    Json events = Json::array();
+    for (const SyncQueueEntry& row : bot_store->dequeue_sync(-1)) {
+        events.push_back(Json::parse(row.payload));
+    }
+    const Json batch = {{"server_id", bot.id()}, {"events", events}};
+    ASSERT_EQ(internal_api(bot).post("/events", batch).status, 200);
+
+    bot.start();
+    bot.expect_output("Drained queued sync items");
+    EXPECT_THAT(fleet_store_->get_chat_messages_by_server(bot.id(), 10, {}), testing::SizeIs(2));
 }
 
 TEST_F(ClientBot, a_player_group_gives_rights_on_its_server_only) {

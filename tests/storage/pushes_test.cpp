@@ -4,6 +4,9 @@
 #include <vector>
 
 #include "every_store.h"
+#include "model/fleet.h"
+#include "model/level.h"
+#include "model/player_groups.h"
 #include "model/pushed.h"
 
 namespace qv {
@@ -38,6 +41,16 @@ TEST_P(EveryStore, pushed_rights_count_only_when_they_differ_from_the_previous_p
     }
 }
 
+TEST_P(EveryStore, rights_pushed_by_one_server_are_effective_on_the_others) {
+    const std::uint64_t owner = bits_of_level(level::owner);
+    store->save_pushed_players(1, {{.guid = "OWNER", .name = "Ann", .group_bits = owner},
+                                   {.guid = "GUEST", .name = "Bob", .group_bits = 0}});
+    const auto users = store->get_effective_users(2);
+    ASSERT_THAT(users, SizeIs(1));
+    EXPECT_EQ(users[0].client_guid, "OWNER");
+    EXPECT_EQ(users[0].group_bits, owner);
+}
+
 TEST_P(EveryStore, a_pushed_player_keeps_what_the_push_does_not_tell) {
     store->save_pushed_players(1, {{"G", "Ann", "192.0.2.1", "ann"}});
     store->save_pushed_players(1, {{"G", "Anna", "192.0.2.2:27960", ""}});
@@ -61,6 +74,36 @@ TEST_P(EveryStore, a_refused_chat_line_does_not_undo_its_batch) {
         SizeIs(1));
     const auto id = found(store->get_client_by_guid("G")).id;
     EXPECT_THAT(store->search_chat_messages({}, id, 10, {}), SizeIs(2));
+}
+
+TEST_P(EveryStore, chat_lines_that_are_pushed_again_are_stored_once) {
+    const Storage::Id alpha = store->save_server({});
+    const Storage::Id beta = store->save_server({});
+    struct Step {
+        Storage::Id server;
+        std::vector<int> milliseconds;  // of each line
+        std::size_t stored;
+    };
+    for (const Step& step : std::vector<Step>{{alpha, {5, 6}, 2},
+                                              {alpha, {5, 6}, 2},     // the same push
+                                              {alpha, {5, 6, 7}, 3},  // with a newer line
+                                              {beta, {7}, 4},         // another server
+                                              {alpha, {1, 2}, 6},     // the clock was set back
+                                              {alpha, {1000}, 7},     // whole seconds may be equal
+                                              {alpha, {1000}, 8}}) {
+        std::vector<PushedChatLine> lines;
+        for (const int offset : step.milliseconds) {
+            const Time at = from_unix_seconds(1'750'000'000) + std::chrono::milliseconds(offset);
+            lines.push_back({{.client_name = "Ann",
+                              .channel = "all",
+                              .message = "gg",
+                              .time_add = at,
+                              .server_id = step.server},
+                             "G"});
+        }
+        EXPECT_THAT(store->save_pushed_chat(lines), IsEmpty());
+        EXPECT_THAT(store->get_chat_messages(100, {}), SizeIs(step.stored));
+    }
 }
 
 TEST_P(EveryStore, concurrent_pushes_of_new_guids_make_one_row_each_and_lose_nothing) {

@@ -48,6 +48,7 @@ constexpr auto copied_tables = std::to_array<Table>({
     {"server_maps"},
     {"server_map_scans"},
     {"pushed_rights"},
+    {"last_pushed_chat"},
     {"sync_queue"},
     {"hubs"},
     {"hub_host_info"},

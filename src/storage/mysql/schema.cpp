@@ -330,6 +330,10 @@ CREATE TABLE IF NOT EXISTS pushed_rights (
     group_bits BIGINT NOT NULL,
     PRIMARY KEY (server_id, client_id)
 );
+CREATE TABLE IF NOT EXISTS last_pushed_chat (
+    server_id BIGINT PRIMARY KEY,
+    time_ns BIGINT NOT NULL
+);
 CREATE TABLE IF NOT EXISTS bug_reports (
     id BIGINT AUTO_INCREMENT PRIMARY KEY,
     title TEXT NOT NULL,
@@ -366,6 +370,7 @@ CREATE TABLE IF NOT EXISTS bug_jobs (
 
 constexpr std::string_view additions = R"(
 clients ADD COLUMN auth VARCHAR(255) NOT NULL DEFAULT '';
+clients ADD KEY idx_clients_rights (group_bits);
 penalties ADD COLUMN server_id BIGINT;
 penalties ADD COLUMN scope VARCHAR(16) NOT NULL DEFAULT 'local';
 penalties ADD KEY idx_penalties_server (server_id);

@@ -499,6 +499,13 @@ CREATE TABLE IF NOT EXISTS pushed_rights (
 CREATE INDEX IF NOT EXISTS idx_clients_with_rights ON clients(guid, group_bits, name)
     WHERE group_bits <> 0;
 )",
+    // 23: the exact time of the chat line that each bot last pushed
+    R"(
+CREATE TABLE IF NOT EXISTS last_pushed_chat (
+    server_id INTEGER PRIMARY KEY,
+    time_ns INTEGER NOT NULL
+);
+)",
 };
 
 bool is_already_applied(std::string_view error) {

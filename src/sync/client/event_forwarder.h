@@ -12,7 +12,8 @@
 namespace qv::sync {
 
 // Delivers the bot's events to the master in order. While the master is away they move to the
-// offline queue, and each connection drains that queue before newer events are sent.
+// offline queue, and each connection drains that queue before newer events are sent. A batch whose
+// answer is lost is sent again with the same timestamps, by which the master recognizes it.
 class EventForwarder {
 public:
     EventForwarder(MasterLink& link, SyncQueue& offline_queue);

@@ -37,17 +37,15 @@ GameServer register_server(const Call& call, const RegisterRequest& request) {
     return registered;
 }
 
+// A store error fails the heartbeat: an empty list would end all rights and allow "!iamgod".
 std::vector<EffectivePermission> effective_permissions(Storage& storage, Storage::Id server_id) {
     std::vector<EffectivePermission> permissions;
-    try {
+    store_or_fail("Failed to read effective permissions", [&] {
         for (EffectiveUser& user : storage.get_effective_users(server_id)) {
             if (user.group_bits == 0) continue;
             permissions.push_back({std::move(user.client_guid), user.group_bits});
         }
-    } catch (const StorageError& error) {
-        log::warn("Failed to read effective permissions",
-                  {{"server_id", server_id}, {"error", error.what()}});
-    }
+    });
     return permissions;
 }
 
@@ -145,8 +143,8 @@ Response handle_events(const Call& call) {
     call.authorize_server(batch.server_id);
     log::info("Received event batch",
               {{"server_id", batch.server_id}, {"count", batch.events.size()}});
-    store_chat_events(call.storage(), batch.server_id, batch.events);
-    return empty();
+    // A bot queues a batch that is answered with 500 and sends it again.
+    return store_chat_events(call.storage(), batch.server_id, batch.events) ? empty() : empty(500);
 }
 
 Response handle_penalty_sync(const Call& call) {

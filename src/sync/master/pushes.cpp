@@ -58,13 +58,13 @@ void store_server_status(Storage& storage, const HeartbeatRequest& heartbeat) {
                                  internal::clamp_to_signed(heartbeat.max_clients));
 }
 
-void store_chat_events(Storage& storage, Storage::Id server_id,
+bool store_chat_events(Storage& storage, Storage::Id server_id,
                        std::span<const EventPayload> events) {
     std::vector<PushedChatLine> lines;
     for (const EventPayload& event : events) {
         if (auto line = chat_line(server_id, event)) lines.push_back(*std::move(line));
     }
-    if (lines.empty()) return;
+    if (lines.empty()) return true;
     try {
         for (const PushFailure& failure : storage.save_pushed_chat(lines)) {
             log::debug("Failed to persist chat event (non-fatal)", {{"error", failure.error}});
@@ -72,7 +72,9 @@ void store_chat_events(Storage& storage, Storage::Id server_id,
     } catch (const StorageError& error) {
         log::warn("Failed to persist event batch",
                   {{"server_id", server_id}, {"error", error.what()}});
+        return false;
     }
+    return true;
 }
 
 void store_players(Storage& storage, const PlayerSyncBatch& batch, PushedRights rights) {

@@ -15,8 +15,9 @@ class BotConnections;
 // Throws StorageError.
 void store_server_status(Storage& storage, const HeartbeatRequest& heartbeat);
 
-// Stores the chat lines among the events. Store errors are logged.
-void store_chat_events(Storage& storage, Storage::Id server_id,
+// Stores the chat lines among the events. Store errors are logged. Returns false when the whole
+// transaction failed.
+bool store_chat_events(Storage& storage, Storage::Id server_id,
                        std::span<const EventPayload> events);
 
 enum class PushedRights { Apply, Ignore };

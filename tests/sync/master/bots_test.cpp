@@ -3,6 +3,8 @@
 #include "core/event.h"
 #include "fixture.h"
 #include "model/chat.h"
+#include "storage/sqlite/connection.h"
+#include "support/temp_dir.h"
 #include "sync/master/maintenance.h"
 #include "sync/master/server_config.h"
 
@@ -147,6 +149,23 @@ TEST_F(Bots, chat_belongs_to_the_guid_and_keeps_its_server_and_time) {
     EXPECT_EQ(std::tie(lines[1].message, lines[1].client_name, lines[1].time_add),
               std::tuple("gg", "Ann", at));
     EXPECT_EQ(lines[1].client_id, found(storage->get_client_by_guid("NEW")).id);
+}
+
+TEST_F(Bots, a_store_error_is_not_answered_as_no_rights_or_as_stored_chat) {
+    const test::TempDir directory;
+    const std::string file = directory / "master.db";
+    const auto damaged = create_storage("sqlite://" + file);
+    Master damaged_master(*damaged);
+    api.emplace(damaged_master, InternalApiOptions{});
+    const auto id = register_bot("A");
+    sql::SqliteConnection connection(file);
+    connection.run_once("DROP TABLE server_player_groups");
+    connection.run_once("DROP TABLE last_pushed_chat");
+
+    EXPECT_EQ(post("A", "/heartbeat", HeartbeatRequest{id, "online"}).status, 500);
+    const EventBatch batch{id, {{"9", now(), 1, {}, {{"Text", "gg"}, {"guid", "G"}}}}};
+    EXPECT_EQ(post("A", "/events", batch).status, 500);
+    api.reset();
 }
 
 // Relies on being the first registry of this program, as a bot's is.

@@ -34,12 +34,19 @@ std::size_t SyncQueue::drain_batch(std::size_t limit, const Send& send) {
     } catch (const net::HttpError& error) {
         log::warn("Failed to send queued item, will retry",
                   {{"id", ids.front()}, {"error", error.what()}});
-        storage_.retry_sync(ids.front());
+        count_retry(ids.front());
         throw;
     }
     storage_.mark_synced(ids);
     log::debug("Marked sync items as synced", {{"count", ids.size()}});
     return ids.size();
+}
+
+// Must not throw: the caller has to see the failed delivery, or newer events would overtake.
+void SyncQueue::count_retry(Storage::Id id) try {
+    storage_.retry_sync(id);
+} catch (const StorageError& error) {
+    log::debug("Failed to count a retry", {{"id", id}, {"error", error.what()}});
 }
 
 void SyncQueue::prune(std::uint32_t days) {

@@ -30,6 +30,8 @@ public:
     void prune(std::uint32_t days);
 
 private:
+    void count_retry(Storage::Id id);
+
     Storage& storage_;
 };
 

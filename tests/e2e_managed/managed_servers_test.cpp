@@ -8,8 +8,11 @@
 #include "base/file.h"
 #include "base/text.h"
 #include "config/config.h"
+#include "model/maps.h"
+#include "storage/create_storage.h"
 #include "support/eventually.h"
 #include "support/fleet.h"
+#include "support/update_server.h"
 #include "support/wire.h"
 
 // The master's web API with real bots in front of simulated game servers.
@@ -171,6 +174,47 @@ TEST_F(ManagedServer, a_plugin_edit_keeps_the_bots_own_server_settings) {
     bot_.expect_output("Log tailer started");
     game_.join(1, {.name = "Rico"});
     EXPECT_TRUE(has_players(1));
+}
+
+TEST_F(ManagedServer, a_restarted_bot_serves_again_in_the_same_process) {
+    data_of(api_.post(path("/restart")), "Restarting");
+    bot_.expect_output("Restarting client process now");
+    ASSERT_TRUE(eventually([&] {
+        const std::string output = bot_.program().output();
+        return output.rfind("Log tailer started") > output.find("Restarting client process now");
+    }));
+    game_.join(1, {.name = "Rico"});
+    EXPECT_TRUE(has_players(1));
+    send_command("/say", {{"message", "back"}});
+    EXPECT_THAT(game_.wait_for_any("say"), HasSubstr("back"));
+}
+
+TEST(ManagedMaps, a_missing_map_is_imported_once_from_the_repository) {
+    const test::UpdateServer repository;
+    replace_file(repository.directory() / "ut4_docks.pk3", "PK map");
+    const test::TempDir root;
+    const auto game_dir = create_game_directory(root);
+    const test::GameServer game({.log = game_dir / "games.log"});
+    test::MasterProcess master(
+        Json{{"map_repo", {{"enabled", true}, {"sources", {repository.url()}}}}});
+    const BotProcess bot(master, "alpha", &game);
+    create_storage(master.database())
+        ->upsert_map_repo_entries({{.filename = "ut4_docks.pk3",
+                                    .size = 6,
+                                    .mtime = {},
+                                    .source_url = repository.url() + "/ut4_docks.pk3"}});
+    const auto post = [&](std::string_view action, const Json& body) {
+        return master.api().post(fmt::format("/servers/{}/maps/{}", bot.id(), action), body);
+    };
+    const Json wanted = {{"maps", {"ut4_docks"}}};
+    const Json file = {{"filename", "ut4_docks.pk3"}};
+
+    EXPECT_EQ(post("missing", wanted).json()["missing"][0]["repo_filename"], "ut4_docks.pk3");
+    EXPECT_EQ(data_of(post("import", file), "MapDownloaded")["size"], 6);
+    EXPECT_EQ(read_file(game_dir / "ut4_docks.pk3"), "PK map");
+    EXPECT_EQ(post("missing", wanted).json()["missing"], Json::array());
+    EXPECT_EQ(data_of(post("import", file), "Error")["message"],
+              "ut4_docks.pk3 already exists on server");
 }
 
 TEST_F(ManagedServer, parallel_plugin_edits_are_all_stored) {

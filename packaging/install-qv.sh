@@ -158,8 +158,9 @@ download_executable() {
     executable=$work/quorvane
 }
 
-# The user controls the contents of its directory, links included, so root never writes there.
-as_user() { runuser -u "$user" -- "$@"; }
+# The user controls the contents of its directory, links included, so root never writes there. It can
+# also take over the command, which therefore gets no access to root's terminal.
+as_user() { setsid -w runuser -u "$user" -- "$@" 2> >(cat >&2) | cat; }
 
 # write_user_file NAME MODE: from standard input, atomically.
 write_user_file() {
@@ -305,7 +306,11 @@ render() {
 
 # install_unit ASSET [NAME]
 install_unit() {
-    render "systemd/$1" | install -m 644 /dev/stdin "$unit_dir/${2:-$1}"
+    local file=$unit_dir/${2:-$1}
+    if [ -e "$file" ] && ! grep -q '^# Installed by install-qv.sh' "$file"; then
+        fail "$file was not installed by this script; move it away and run the script again"
+    fi
+    render "systemd/$1" | install -m 644 /dev/stdin "$file"
 }
 
 # A file with a syntax error could disable sudo for everybody.

@@ -66,9 +66,12 @@ remove_unit() {
     rm -rf "${unit_dir:?}/$1" "$unit_dir/$1.d"
 }
 
+# as_user USER COMMAND...: the user can take over the command, so it gets no access to the terminal.
+as_user() { setsid -w runuser -u "$1" -- "${@:2}" </dev/null 2> >(cat >&2) | cat; }
+
 # remove_as USER PATH: for paths that the user controls, which root must not trust.
 remove_as() {
-    runuser -u "$1" -- rm -rf -- "$2" || echo "Could not remove all of $2" >&2
+    as_user "$1" rm -rf -- "$2" || echo "Could not remove all of $2" >&2
 }
 
 # remove_game_files USER DIRECTORY
@@ -92,7 +95,7 @@ remove_game() {
 remove_game_of_bot() {
     local state unit drop_in
     $remove_gameserver || return 0
-    state=$(runuser -u "$1" -- cat "$2/state/urt-install.json" 2>/dev/null) || return 0
+    state=$(as_user "$1" cat "$2/state/urt-install.json" 2>/dev/null) || return 0
     unit=$(jq -r .service_name <<<"$state") || return 0
     for drop_in in $(files_of "$1" "$unit_dir"/urt@*.service.d/override.conf); do
         [ "$drop_in" != "$unit_dir/$unit.d/override.conf" ] || remove_game "$drop_in"

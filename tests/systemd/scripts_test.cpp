@@ -170,6 +170,28 @@ TEST_F(HostScripts, report_failures_and_remove_only_what_they_installed) {
     EXPECT_EQ(inventory(), before);
 }
 
+TEST_F(HostScripts, keep_the_terminal_from_commands_of_a_service_user) {
+    replace_file(file("/srv/probe"), R"(#!/bin/bash
+if [ -t 1 ] || [ -t 2 ] || : </dev/tty; then touch /tmp/terminal; else touch /tmp/none; fi
+exit 1
+)");
+    run({"script", "-qec",
+         fmt::format("curl -fsS {}/install-qv.sh | bash -s -- standalone --executable /srv/probe",
+                     update_url),
+         "/dev/null"});
+    EXPECT_EQ(shell("ls /tmp/terminal /tmp/none 2>/dev/null || true"), "/tmp/none");
+}
+
+TEST_F(HostScripts, do_not_replace_a_unit_of_the_operator) {
+    const std::string unit = "/etc/systemd/system/urt@.service";
+    replace_file(file(unit), "[Unit]\n");
+    install_master();
+    EXPECT_THAT(try_install("hub " + pairing_options()).errors,
+                HasSubstr(unit + " was not installed by this script"));
+    shell("uninstall-qv.sh --all -y");
+    EXPECT_EQ(read_file(file(unit)), "[Unit]\n");
+}
+
 TEST_F(HostScripts, keep_game_servers_unless_told_to_remove_them) {
     const std::string before = inventory();
     install_master();

@@ -193,6 +193,16 @@ TEST_F(HubRoutes, deleting_a_hub_orders_its_removal_and_keeps_its_servers) {
     EXPECT_EQ(app.storage->get_server(id)->hub_id, std::nullopt);
 }
 
+TEST_F(HubRoutes, a_deletion_that_a_shutdown_interrupts_keeps_the_hub) {
+    std::stop_source shutdown;
+    shutdown.request_stop();
+    net::Request request{.method = "DELETE", .path = fmt::format("/api/v1/hubs/{}", hub_id)};
+    request.headers.push_back({"authorization", app.authorization});
+    request.stop = shutdown.get_token();
+    EXPECT_EQ(app.router.handle(request).status, 503);
+    EXPECT_TRUE(app.storage->get_hub(hub_id));
+}
+
 TEST_F(HubRoutes, a_ticket_withdraws_an_action_that_the_hub_has_not_fetched) {
     auto ticket = app.master.track_hub_action(hub_id, sync::hub_action::Restart{});
     EXPECT_FALSE(ticket->wait(1ms, {}));

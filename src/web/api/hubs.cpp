@@ -168,6 +168,9 @@ Response delete_hub(const Call& call) {
     if (const auto result = order_self_uninstall(call, id)) {
         log::info("Hub self-uninstall acknowledged",
                   {{"hub_id", id}, {"resp", record::to_json(*result)}});
+    } else if (call.request.stop.stop_requested()) {
+        // The order has been withdrawn; without its row the hub could not be given it again.
+        throw Failure(503, "The master is shutting down");
     } else {
         log::warn("Hub self-uninstall not acknowledged; deleting row anyway",
                   {{"hub_id", id}, {"error", "Hub action timed out"}});

@@ -21,6 +21,20 @@ std::string unit_base(std::string_view unit_template) {
     return std::string(unit_template);
 }
 
+// In the directory of a bot that was uninstalled while its data was kept.
+constexpr std::string_view uninstalled_marker = ".qv-uninstalled";
+
+Step keep_directory_step(const fs::path& directory) {
+    const fs::path marker = directory / uninstalled_marker;
+    try {
+        if (path_exists(directory)) replace_file(marker, "");
+        return {"remove_client_dir", true, "skipped (remove_data=false)"};
+    } catch (const Error& error) {
+        return {"remove_client_dir", false,
+                fmt::format("Writing {} failed: {}", marker.string(), error.what())};
+    }
+}
+
 Step disable_unit_step(const std::string& unit) {
     try {
         host::systemctl_now("disable", unit);
@@ -54,10 +68,18 @@ host::DropIn ClientManager::drop_in(std::string_view slug) const {
     return {unit_dir_, unit_name(slug), "install.conf"};
 }
 
-std::vector<std::string> ClientManager::list_installed_slugs() const {
+std::vector<std::string> ClientManager::list_directory_slugs() const {
     std::vector<std::string> names = subdirectory_names(root_);
     std::erase_if(names, [](const std::string& name) { return !host::is_valid_slug(name); });
     return names;
+}
+
+std::vector<std::string> ClientManager::list_installed_slugs() const {
+    std::vector<std::string> slugs = list_directory_slugs();
+    std::erase_if(slugs, [&](const std::string& slug) {
+        return path_exists(client_dir(slug) / uninstalled_marker);
+    });
+    return slugs;
 }
 
 std::vector<sync::HubClientStatus> ClientManager::list_client_statuses() const {
@@ -86,6 +108,7 @@ void ClientManager::install(const std::string& slug, std::string_view config_tex
     replace_file(directory / "certs/ca.crt", identity.ca_cert);
     replace_file(directory / "certs/client.crt", identity.client_cert);
     replace_private_file(directory / "certs/client.key", identity.client_key);
+    fs::remove(directory / uninstalled_marker);
 
     try {
         update_drop_in(slug);
@@ -134,7 +157,7 @@ Steps ClientManager::uninstall(const std::string& slug, bool remove_data) const 
         steps.push_back(
             remove_directory_step("remove_client_dir", directory, "Failed to remove client dir"));
     } else {
-        steps.push_back({"remove_client_dir", true, "skipped (remove_data=false)"});
+        steps.push_back(keep_directory_step(directory));
     }
 
     if (all_ok(steps)) {

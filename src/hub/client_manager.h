@@ -25,6 +25,8 @@ public:
     std::filesystem::path client_dir(std::string_view slug) const;
     std::string unit_name(std::string_view slug) const;
 
+    // Every bot directory, and those whose bot has not been uninstalled.
+    std::vector<std::string> list_directory_slugs() const;
     std::vector<std::string> list_installed_slugs() const;
     std::vector<sync::HubClientStatus> list_client_statuses() const;
     // From the bot's configuration file; nullopt when that does not load.
@@ -35,7 +37,8 @@ public:
     // logged.
     void install(const std::string& slug, std::string_view config_text,
                  const sync::MintClientCertResponse& identity) const;
-    // Runs every step, whatever the outcome of the earlier ones.
+    // Runs every step, whatever the outcome of the earlier ones. A directory that stays is
+    // marked, so that the hub does not start its bot again.
     Steps uninstall(const std::string& slug, bool remove_data) const;
 
     // Rewrites the drop-ins that differ from what this build would write. Failures are logged.

@@ -177,6 +177,22 @@ TEST_F(HubActions, uninstalls_a_bot_and_its_game_server) {
                 ElementsAre("clients", "games", "games/.cache", "games/.cache/game.zip"));
 }
 
+TEST_F(HubActions, does_not_start_an_uninstalled_bot_whose_data_was_kept) {
+    HubSection settings;
+    settings.clients_root = root / "clients";
+    const ClientManager clients(settings, systemd.unit_dir());
+    succeed(InstallClient{"alpha", "Alpha"});
+    succeed(UninstallClient{"alpha", false});
+    systemd.take_sudo_commands();
+
+    clients.refresh_drop_ins();
+    clients.restart_all();
+    EXPECT_THAT(systemd.take_sudo_commands(), IsEmpty());
+
+    succeed(InstallClient{"alpha", "Alpha"});
+    EXPECT_THAT(clients.list_installed_slugs(), ElementsAre("alpha"));
+}
+
 TEST_F(HubActions, a_removal_goes_on_after_a_failed_step) {
     succeed(InstallGameServer{"alpha", game});
     systemd.refuse("stop");

@@ -1,5 +1,6 @@
 #include "base/background_tasks.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/thread.h"
@@ -21,6 +22,11 @@ void BackgroundTasks::start(std::string name, std::function<void(std::stop_token
             }
             task.finished = true;
         });
+}
+
+bool BackgroundTasks::running() const {
+    const std::lock_guard lock(mutex_);
+    return std::ranges::any_of(tasks_, [](const Task& task) { return !task.finished; });
 }
 
 }  // namespace qv

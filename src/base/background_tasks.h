@@ -17,13 +17,16 @@ public:
     // Runs the body as start_thread() does.
     void start(std::string name, std::function<void(std::stop_token)> body);
 
+    // Whether a task has not finished yet.
+    bool running() const;
+
 private:
     struct Task {
         std::atomic<bool> finished = false;
         std::jthread thread;
     };
 
-    std::mutex mutex_;
+    mutable std::mutex mutex_;
     std::list<Task> tasks_;
 };
 

@@ -1,5 +1,7 @@
 #include "hub/actions.h"
 
+#include <functional>
+
 #include "base/build_id.h"
 #include "base/error.h"
 #include "base/log.h"
@@ -115,21 +117,6 @@ ActionResult run(const Restart&, const ActionContext&) {
     return {.message = "Hub will restart momentarily", .ends_process = true};
 }
 
-// The restart waits for the hub's critical section, so the master gets the action's result first.
-void install_and_restart(const update::PlatformBinary& target, const std::stop_token& stop) {
-    try {
-        update::install_update(target, stop);
-    } catch (const update::InstallError& error) {
-        log::error(error.stage == update::InstallError::Stage::Download
-                       ? "Hub force-update: download failed"
-                       : "Hub force-update: apply_update failed",
-                   {{"error", error.what()}});
-        return;
-    }
-    log::info("Hub force-update applied, restarting...");
-    update::restart();
-}
-
 ActionResult run(const ForceUpdate& action, const ActionContext& context) {
     const std::string current(build_hash());
     std::optional<update::UpdateAvailable> offered;
@@ -147,7 +134,9 @@ ActionResult run(const ForceUpdate& action, const ActionContext& context) {
     }
 
     const auto& [manifest, target] = *offered;
-    context.update_job.start(std::bind_front(install_and_restart, target));
+    // The restart waits for the hub's critical section, so the master gets this result first.
+    context.update_job.start(
+        "force-update", std::bind_front(update::install_and_restart, target, "Hub force-update"));
     return {fmt::format("Hub update triggered: {} -> {}", current, manifest.build_hash),
             Json{{"response_type", "UpdateTriggered"},
                  {"current_build", current},
@@ -159,7 +148,7 @@ ActionResult run(const ForceUpdate& action, const ActionContext& context) {
 ActionResult run(const SelfUninstall& action, const ActionContext& context) {
     std::vector<std::string> removed;
     std::vector<std::string> failed;
-    for (const std::string& slug : context.clients.list_installed_slugs()) {
+    for (const std::string& slug : context.clients.list_directory_slugs()) {
         const bool client_ok = all_ok(context.clients.uninstall(slug, /*remove_data=*/true));
         const bool game_ok = !action.remove_gameserver || all_ok(context.games.remove(slug));
         (client_ok && game_ok ? removed : failed).push_back(slug);

@@ -6,12 +6,12 @@
 #include <string>
 #include <string_view>
 
+#include "base/background_tasks.h"
 #include "host/environment.h"
 #include "hub/client_manager.h"
 #include "hub/game_server_manager.h"
 #include "record/value.h"
 #include "sync/client/master_http.h"
-#include "sync/handlers/background_job.h"
 #include "sync/protocol/hub_action.h"
 
 namespace qv::hub {
@@ -22,7 +22,7 @@ struct ActionContext {
     const ClientManager& clients;
     const GameServerManager& games;
     const host::Environment& environment;
-    sync::BackgroundJob& update_job;
+    BackgroundTasks& update_job;
     std::string update_url;
     std::int64_t hub_id = 0;
     std::string action_id;

@@ -112,8 +112,8 @@ std::optional<sync::HubHeartbeatResponse> Orchestrator::send_heartbeat(
         sent_host_info_ = host_info_;
         return response;
     } catch (const net::HttpError& error) {
-        if (!stop.stop_requested())
-            log::warn("Heartbeat request failed", {{"error", error.what()}});
+        if (stop.stop_requested()) return std::nullopt;
+        log::warn("Heartbeat request failed", {{"error", error.what()}});
     } catch (const record::ReadError& error) {
         log::warn("Bad heartbeat response from master", {{"error", error.what()}});
     }

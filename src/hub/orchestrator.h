@@ -6,14 +6,13 @@
 #include <optional>
 #include <stop_token>
 #include <string>
-#include <vector>
 
+#include "base/background_tasks.h"
 #include "config/config.h"
 #include "host/environment.h"
 #include "hub/client_manager.h"
 #include "hub/game_server_manager.h"
 #include "sync/client/master_http.h"
-#include "sync/handlers/background_job.h"
 #include "sync/protocol/hub_heartbeat.h"
 #include "update/live_settings.h"
 
@@ -71,7 +70,7 @@ private:
     sync::HostInfoPayload host_info_;
     std::chrono::steady_clock::time_point host_info_expiry_;
     std::optional<sync::HostInfoPayload> sent_host_info_;  // since the last registration
-    sync::BackgroundJob update_job_{"force-update"};
+    BackgroundTasks update_job_;
 };
 
 }  // namespace qv::hub

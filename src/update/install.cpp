@@ -136,4 +136,18 @@ void restart() {
     exit_process(1);
 }
 
+void install_and_restart(const PlatformBinary& target, std::string_view label,
+                         const std::stop_token& stop) {
+    try {
+        install_update(target, stop);
+    } catch (const InstallError& error) {
+        const bool in_download = error.stage == InstallError::Stage::Download;
+        log::error(fmt::format("{}: {} failed", label, in_download ? "download" : "apply_update"),
+                   {{"error", error.what()}});
+        return;
+    }
+    log::info(fmt::format("{} applied, restarting...", label));
+    if (wait_for_critical_sections(stop)) restart();
+}
+
 }  // namespace qv::update

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <stop_token>
 #include <string>
+#include <string_view>
 
 #include "base/error.h"
 #include "base/restart.h"
@@ -33,5 +34,10 @@ bool is_running(const PlatformBinary& target);
 // Executes the installed file in place of this process, once all critical sections have ended.
 // Exits with status 1 if that fails.
 [[noreturn]] void restart();
+
+// install_update(), then restart() unless a stop has been requested. The outcome is logged, in
+// messages that begin with `label`.
+void install_and_restart(const PlatformBinary& target, std::string_view label,
+                         const std::stop_token& stop);
 
 }  // namespace qv::update

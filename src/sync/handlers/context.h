@@ -6,9 +6,9 @@
 #include <string>
 #include <string_view>
 
+#include "base/background_tasks.h"
 #include "config/config.h"
 #include "host/environment.h"
-#include "sync/handlers/background_job.h"
 #include "sync/handlers/install_job.h"
 #include "update/live_settings.h"
 
@@ -30,8 +30,8 @@ struct HandlerContext {
     std::stop_token stop = {};                     // ends a long request
     const host::Environment environment = host::Environment::standard(update_settings.get().url);
 
-    BackgroundJob restart_job{"restart"};
-    BackgroundJob update_job{"force-update"};
+    BackgroundTasks restart_job = {};
+    BackgroundTasks update_job = {};
     InstallJob install_job = {};
 
     // Throws Error "{operation} is unavailable — bot not fully initialised" while there is no bot.

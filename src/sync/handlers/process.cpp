@@ -15,21 +15,6 @@ namespace {
 // Lets the answer reach the master before the process is replaced.
 constexpr std::chrono::seconds answer_time(2);
 
-void install_and_restart(const update::PlatformBinary& target, const std::stop_token& stop) {
-    if (!sleep_for(answer_time, stop)) return;
-    try {
-        update::install_update(target, stop);
-    } catch (const update::InstallError& error) {
-        const bool in_download = error.stage == update::InstallError::Stage::Download;
-        log::error(
-            in_download ? "Force-update: download failed" : "Force-update: apply_update failed",
-            {{"error", error.what()}});
-        return;
-    }
-    log::info("Force-update applied, restarting...");
-    update::restart();
-}
-
 }  // namespace
 
 response::Version handle(const request::GetVersion&, HandlerContext&) {
@@ -39,7 +24,7 @@ response::Version handle(const request::GetVersion&, HandlerContext&) {
 
 response::Restarting handle(const request::Restart&, HandlerContext& context) {
     log::info("Restart requested by master", {{"build", build_hash()}});
-    context.restart_job.start([](const std::stop_token& stop) {
+    context.restart_job.start("restart", [](const std::stop_token& stop) {
         if (!sleep_for(answer_time, stop)) return;
         log::info("Restarting client process now");
         update::restart();
@@ -69,7 +54,9 @@ ClientResponse handle(const request::ForceUpdate& request, HandlerContext& conte
     const auto& [manifest, target] = *offered;
     log::info("Force-update triggered by master — spawning background apply/restart",
               {{"current", current}, {"target", manifest.build_hash}});
-    context.update_job.start(std::bind_front(install_and_restart, target));
+    context.update_job.start("force-update", [target = target](const std::stop_token& stop) {
+        if (sleep_for(answer_time, stop)) update::install_and_restart(target, "Force-update", stop);
+    });
     return response::UpdateTriggered{current, manifest.build_hash, manifest.version, target.size};
 }
 

@@ -92,13 +92,10 @@ std::optional<Id> server_of(std::size_t person, const std::vector<Id>& servers) 
 std::vector<Id> add_people(Storage& storage, const std::vector<Id>& servers) {
     std::vector<Id> ids;
     for (const Person& person : people) {
-        const auto number = static_cast<int>(ids.size());
         Client client(guid_of(ids.size()), person.name);
         client.ip = person.ip;
         // In a fleet, rights come from the player groups.
         if (servers.empty()) client.group_bits = bits_of_level(person.level);
-        client.time_add = now() - 24h * (300 - 27 * number);
-        client.last_visit = now() - 1h - 5h * number;
         ids.push_back(storage.save_client(client));
         storage.save_alias(ids.back(), person.alias);
         for (const Id server : servers) {

@@ -92,3 +92,14 @@ test('a silent hub is offline although its stored status says otherwise', async 
   await see(page, 'Offline');
   await checkAppearance(page, 'hubs');
 });
+
+test('removing a hub makes it uninstall itself', async (t) => {
+  const hub = await fixture.addHub('Vienna');
+  const page = await fixture.open(t, `/hubs/${hub.id}/settings`);
+  await button(page, 'Remove hub').click();
+  await field(page, 'Type “Vienna” to confirm').fill('Vienna');
+  await button(dialog(page), 'Remove hub').click();
+  await page.waitForURL('**/hubs');
+  await hub.ranWithSudo('uninstall-qv.sh');
+  await assert.rejects(fixture.master.api('GET', `/hubs/${hub.id}`), /404/);
+});

@@ -12,3 +12,13 @@ export function Progress({ label, percent }: { label: string; percent?: number }
     </div>
   );
 }
+
+// A figure in a table, with a small bar that shows its share of the maximum.
+export function Gauge({ text, value, max }: { text: string; value: number; max: number }) {
+  return (
+    <span className="gauge">
+      {text}
+      <progress className="wide-only" aria-hidden="true" value={value} max={max} />
+    </span>
+  );
+}

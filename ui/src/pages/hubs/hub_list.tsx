@@ -4,6 +4,7 @@ import { type Hub, useHubs } from '../../api/fleet';
 import { useGet } from '../../api/queries';
 import { Time } from '../../components/format';
 import { Page, Panel } from '../../components/page';
+import { Gauge } from '../../components/progress';
 import { Query } from '../../components/states';
 import { type Column, Table } from '../../components/table';
 import type { Sample } from './host';
@@ -19,12 +20,7 @@ function Usage({ hubId, of }: { hubId: number; of: Percentage }) {
   );
   const value = query.data?.at(-1)?.[of];
   if (value === undefined) return <span className="quiet">–</span>;
-  return (
-    <span className="gauge">
-      <progress className="wide-only" aria-hidden="true" value={value} max={100} />
-      <span>{Math.round(value)} %</span>
-    </span>
-  );
+  return <Gauge text={`${Math.round(value)} %`} value={value} max={100} />;
 }
 
 function usageColumn(header: string, of: Percentage): Column<Hub> {

@@ -114,12 +114,19 @@ function MemberFields() {
   );
 }
 
+interface Match {
+  id: number;
+  name: string;
+  last_visit: string | null; // null during the first visit
+  time_add: string;
+}
+
 // Fills the form's `client_guid` with that of a player whom the master knows.
 function PlayerSearch() {
   const form = useFormContext();
   const [text, setText] = useState('');
   const [isSearching, setIsSearching] = useState(false);
-  const query = useGet<{ clients: { id: number; name: string; last_visit: string | null }[] }>(
+  const query = useGet<{ clients: Match[] }>(
     '/clients',
     { search: text, limit: 6 },
     { enabled: isSearching, keepPrevious: true },
@@ -155,14 +162,14 @@ function PlayerSearch() {
           {({ clients }) => (
             <ul className="file-list">
               {clients.length === 0 && <li className="quiet">Nobody has that name.</li>}
-              {clients.map(({ id, name, last_visit }) => (
+              {clients.map(({ id, name, last_visit, time_add }) => (
                 <li key={id}>
                   <button type="button" onClick={() => load(id)}>
                     <span>
                       <PlayerName name={name} />
                     </span>
                     <small className="quiet">
-                      seen <Time value={last_visit} relative />
+                      seen <Time value={last_visit ?? time_add} relative />
                     </small>
                   </button>
                 </li>

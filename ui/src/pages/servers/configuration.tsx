@@ -139,6 +139,7 @@ function ConfigFields() {
           options={[{ value: '', label: 'Unchanged' }, 'error', 'warn', 'info', 'debug']}
         />
       </FieldGroup>
+      <small className="quiet">These three values are stored but have no effect at present.</small>
     </>
   );
 }

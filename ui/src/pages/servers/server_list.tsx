@@ -6,19 +6,13 @@ import { formatCount } from '../../components/format';
 import { GameText, withoutColors } from '../../components/game_text';
 import { Page, Panel } from '../../components/page';
 import { SearchBox, matchesSearch, useSearchText } from '../../components/paging';
+import { Gauge } from '../../components/progress';
 import { Query } from '../../components/states';
 import { type Column, Table } from '../../components/table';
 import { LastSeen, type ServerProps, ServerState, serverAddress } from './server_state';
 
 function Occupancy({ server: { player_count, max_clients } }: ServerProps) {
-  return (
-    <span className="gauge">
-      <progress className="wide-only" aria-hidden="true" value={player_count} max={max_clients} />
-      <span>
-        {player_count} / {max_clients}
-      </span>
-    </span>
-  );
+  return <Gauge text={`${player_count} / ${max_clients}`} value={player_count} max={max_clients} />;
 }
 
 export const serverColumns: Column<ManagedServer>[] = [

@@ -27,7 +27,7 @@ export function LastSeen({ server }: ServerProps) {
 
 export function serverAddress(server: ManagedServer): string {
   const { address, port } = server;
-  if (port === 0) return hasGameServer(server) ? 'Configured on its host' : 'No address yet';
+  if (port === 0) return hasGameServer(server) ? 'Configured on its host' : 'Address unknown';
   return address.includes(':') ? `[${address}]:${port}` : `${address}:${port}`;
 }
 

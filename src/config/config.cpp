@@ -56,12 +56,12 @@ void drop_empty_secrets(QuorvaneConfig& config) {
     if (config.master) drop(config.master->quick_connect_token);
 }
 
-// Checks the settings that a bot or hub needs to reach its master. `name` is the key of its own
-// name.
+// Checks the settings that a bot or hub needs to reach its master. `name_key` is the key of
+// the bot's or hub's name.
 template <class Section>
-void require_way_to_master(const std::optional<Section>& section, std::string_view mode,
-                           std::string_view table, std::string_view name_key,
-                           std::string Section::*name) {
+void require_master_settings(const std::optional<Section>& section, std::string_view mode,
+                             std::string_view table, std::string_view name_key,
+                             std::string Section::*name) {
     if (!section) {
         throw Error("{} mode requires a [{}] config section with master_url and TLS paths", mode,
                     table);
@@ -108,11 +108,11 @@ void QuorvaneConfig::validate_for_mode(RunMode mode) const {
             if (!master) throw Error("Master mode requires a [master] config section");
             break;
         case RunMode::Client:
-            require_way_to_master(client, "Client", "client", "server_name",
-                                  &ClientSection::server_name);
+            require_master_settings(client, "Client", "client", "server_name",
+                                    &ClientSection::server_name);
             break;
         case RunMode::Hub:
-            require_way_to_master(hub, "Hub", "hub", "hub_name", &HubSection::hub_name);
+            require_master_settings(hub, "Hub", "hub", "hub_name", &HubSection::hub_name);
             break;
     }
 }

@@ -111,10 +111,11 @@ void SqlStorage::append_bug_job_log(Id id, std::string_view text) {
 
 void SqlStorage::set_bug_job_status(Id id, std::string_view status,
                                     std::optional<std::string_view> error) {
-    constexpr std::array<std::string_view, 3> ends{"success", "failed", "cancelled"};
+    constexpr std::array<std::string_view, 3> final_statuses{"success", "failed", "cancelled"};
     const Time at = now();
-    const auto finished =
-        std::ranges::find(ends, status) == ends.end() ? std::nullopt : std::optional(at);
+    const auto finished = std::ranges::find(final_statuses, status) == final_statuses.end()
+                              ? std::nullopt
+                              : std::optional(at);
     database_.update("bug_jobs",
                      {{"status", status},
                       {"error", error},

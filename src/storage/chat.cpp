@@ -33,7 +33,7 @@ std::vector<ChatMessage> SqlStorage::search_chat_messages(std::optional<std::str
     }
     if (query) {
         condition += " AND LOWER(message) LIKE LOWER(?)";
-        values.emplace_back(containing(*query));
+        values.emplace_back(like_pattern(*query));
     }
     values.emplace_back(limit);
     return database_.read([&](sql::Connection& db) {

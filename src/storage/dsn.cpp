@@ -9,8 +9,8 @@ namespace qv {
 namespace {
 
 // Splits the text at a separator; the second part is absent if there is none.
-struct Cut {
-    Cut(std::string_view text, std::size_t at) : before(text.substr(0, at)) {
+struct SplitText {
+    SplitText(std::string_view text, std::size_t at) : before(text.substr(0, at)) {
         if (at != text.npos) after = text.substr(at + 1);
     }
     std::string_view before;
@@ -32,16 +32,16 @@ DsnComponents parse_mysql(std::string_view text) {
     DsnComponents dsn;
     dsn.protocol = StorageProtocol::Mysql;
     // The last "@" ends the password, which may hold others.
-    std::string_view place = text;
+    std::string_view location = text;
     if (const auto at = text.rfind('@'); at != text.npos) {
-        const Cut account(text.substr(0, at), text.substr(0, at).find(':'));
+        const SplitText account(text.substr(0, at), text.substr(0, at).find(':'));
         dsn.user = percent_decode(account.before);
         if (account.after) dsn.password = percent_decode(*account.after);
-        place = text.substr(at + 1);
+        location = text.substr(at + 1);
     }
-    const Cut server(place, place.find('/'));
+    const SplitText server(location, location.find('/'));
     if (!server.after) throw Error("Invalid DSN: missing database name");
-    const Cut host(server.before, server.before.find(':'));
+    const SplitText host(server.before, server.before.find(':'));
     dsn.host = host.before;
     if (host.after) dsn.port = port_number(*host.after);
     dsn.database = *server.after;

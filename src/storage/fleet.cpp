@@ -27,7 +27,7 @@ std::vector<GameServer> SqlStorage::list_clients_for_hub(Id hub_id) {
 
 sql::Columns SqlStorage::server_columns(const GameServer& server) const {
     sql::Columns columns = columns_of(server, {"id", "last_seen", "created_at", "updated_at"});
-    columns.push_back({"last_seen", moment(server.last_seen)});
+    columns.push_back({"last_seen", timestamp_value(server.last_seen)});
     return columns;
 }
 
@@ -98,7 +98,7 @@ std::optional<Hub> SqlStorage::get_hub_by_fingerprint(std::string_view fingerpri
 
 sql::Columns SqlStorage::hub_columns(const Hub& hub) const {
     sql::Columns columns = columns_of(hub, {"id", "last_seen", "created_at", "updated_at"});
-    columns.push_back({"last_seen", moment(hub.last_seen)});
+    columns.push_back({"last_seen", timestamp_value(hub.last_seen)});
     return columns;
 }
 
@@ -142,7 +142,7 @@ std::optional<HubHostInfo> SqlStorage::get_host_info(Id hub_id) {
 
 void SqlStorage::record_host_metric(const HubMetricSample& sample) {
     sql::Columns columns = columns_of(sample, {"ts"});
-    columns.push_back({"ts", moment(sample.ts)});
+    columns.push_back({"ts", timestamp_value(sample.ts)});
     database_.grouped_transaction(
         [&](sql::Connection& db) { db.insert("hub_host_metrics", columns); });
 }
@@ -150,11 +150,12 @@ void SqlStorage::record_host_metric(const HubMetricSample& sample) {
 std::vector<HubMetricSample> SqlStorage::get_host_metrics(Id hub_id, Time since) {
     return database_.all<HubMetricSample>(
         select<HubMetricSample>("WHERE hub_id = ? AND ts >= ? ORDER BY ts, id"), hub_id,
-        moment(since));
+        timestamp_value(since));
 }
 
 std::uint64_t SqlStorage::prune_host_metrics(Time older_than) {
-    return database_.execute("DELETE FROM hub_host_metrics WHERE ts < ?", moment(older_than));
+    return database_.execute("DELETE FROM hub_host_metrics WHERE ts < ?",
+                             timestamp_value(older_than));
 }
 
 }  // namespace qv

@@ -99,7 +99,7 @@ Page<MapRepoEntry> SqlStorage::search_map_repo(std::string_view query, std::uint
     std::vector<sql::Value> values;
     if (!trim(query).empty()) {
         matches = "WHERE LOWER(filename) LIKE ? ";
-        values.emplace_back(containing(lower(query)));
+        values.emplace_back(like_pattern(lower(query)));
     }
     return database_.read([&](sql::Connection& db) {
         Page<MapRepoEntry> page;

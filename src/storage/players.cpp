@@ -47,7 +47,7 @@ std::optional<Client> SqlStorage::get_client_by_guid(std::string_view guid) {
 }
 
 std::vector<Client> SqlStorage::find_clients(std::string_view query) {
-    const std::string pattern = containing(query);
+    const std::string pattern = like_pattern(query);
     return database_.all<Client>(
         select<Client>(
             fmt::format("WHERE {} OR LOWER(guid) LIKE LOWER(?) LIMIT 50", name_like("name"))),
@@ -55,7 +55,7 @@ std::vector<Client> SqlStorage::find_clients(std::string_view query) {
 }
 
 std::vector<Client> SqlStorage::find_clients_by_alias(std::string_view query) {
-    const std::string pattern = containing(query);
+    const std::string pattern = like_pattern(query);
     return database_.all<Client>(
         select<Client>(fmt::format("WHERE id IN (SELECT client_id FROM aliases WHERE {}) LIMIT 50",
                                    name_like("alias"))),
@@ -75,7 +75,7 @@ Page<Client> SqlStorage::list_clients(std::uint32_t limit, std::uint32_t offset,
     if (search && !search->empty()) {
         matches = fmt::format("WHERE {} OR LOWER(guid) LIKE LOWER(?) OR LOWER(ip) LIKE LOWER(?) ",
                               name_like("name"));
-        values.assign(4, containing(*search));
+        values.assign(4, like_pattern(*search));
     }
 
     return database_.read([&](sql::Connection& db) {

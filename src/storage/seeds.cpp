@@ -56,7 +56,7 @@ const StockMap* stock_map(std::string_view name) {
     return map == stock_maps.end() ? nullptr : map;
 }
 
-void plant_seeds(sql::Connection& connection) {
+void insert_seed_rows(sql::Connection& connection) {
     using enum sql::Existing;
     for (const SeedGroup& group : groups) {
         connection.upsert("`groups`", {{"id", group.id, Keep},

@@ -18,6 +18,6 @@ const StockMap* stock_map(std::string_view name);
 
 // Inserts the rows that every database starts with, where they are missing: the admin groups and
 // the settings of the stock maps.
-void plant_seeds(sql::Connection& connection);
+void insert_seed_rows(sql::Connection& connection);
 
 }  // namespace qv

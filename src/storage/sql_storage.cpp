@@ -33,7 +33,7 @@ sql::Column server_reference(std::optional<Storage::Id> server_id) {
             "(SELECT id FROM servers WHERE id = ?)"};
 }
 
-std::string containing(std::string_view text) {
+std::string like_pattern(std::string_view text) {
     return fmt::format("%{}%", text);
 }
 

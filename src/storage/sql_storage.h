@@ -11,7 +11,7 @@
 
 namespace qv {
 
-// The operations whose SQL both databases understand. Each area has a file of its own: players,
+// The operations whose SQL both databases understand. Each area has its own file: players,
 // penalties, accounts, chat, statistics, maps, fleet, sync_queue, bugs.
 class SqlStorage : public Storage {
 public:
@@ -181,7 +181,7 @@ protected:
     static void migrate(const std::function<void()>& run, fmt::format_string<std::string&> text);
 
     // Converts a timestamp to this database's column format.
-    virtual sql::Value moment(std::optional<Time> time) const = 0;
+    virtual sql::Value timestamp_value(std::optional<Time> time) const = 0;
 
     // record_server_client() within a transaction. Does nothing where sightings are not kept.
     virtual void write_server_client(sql::Connection&, Id /*server_id*/, std::string_view /*guid*/,
@@ -219,6 +219,6 @@ private:
 sql::Column server_reference(std::optional<Storage::Id> server_id);
 
 // A LIKE pattern that matches any value containing the text.
-std::string containing(std::string_view text);
+std::string like_pattern(std::string_view text);
 
 }  // namespace qv

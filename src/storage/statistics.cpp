@@ -70,12 +70,11 @@ struct PlayerStatistics {
 
 constexpr std::string_view select_players =
     "SELECT s.client_id, c.name, s.kills, s.deaths, s.teamkills, s.teamdeaths, s.suicides, "
-    "s.ratio, "
-    "s.skill, s.assists, s.rounds, s.curstreak, s.winstreak, s.losestreak "
+    "s.ratio, s.skill, s.assists, s.rounds, s.curstreak, s.winstreak, s.losestreak "
     "FROM xlr_playerstats s JOIN clients c ON c.id = s.client_id ";
 
 constexpr std::array streaks{"curstreak", "winstreak", "losestreak"};
-// Removes the keys for which the MySQL schema has no columns.
+// The MySQL store leaves these keys out of its rows.
 constexpr std::array details{"teamkills", "teamdeaths", "suicides", "assists"};
 
 void erase_keys(Json& row, std::span<const char* const> keys) {

@@ -32,9 +32,9 @@ void SqlStorage::enqueue_sync_batch(std::string_view entity_type, std::string_vi
 }
 
 std::vector<SyncQueueEntry> SqlStorage::dequeue_sync(std::int32_t limit) {
-    const auto most = limit < 0 ? std::numeric_limits<std::int64_t>::max() : limit;
+    const auto max_rows = limit < 0 ? std::numeric_limits<std::int64_t>::max() : limit;
     return database_.all<SyncQueueEntry>(
-        select<SyncQueueEntry>("WHERE synced_at IS NULL ORDER BY id LIMIT ?"), most);
+        select<SyncQueueEntry>("WHERE synced_at IS NULL ORDER BY id LIMIT ?"), max_rows);
 }
 
 void SqlStorage::mark_synced(const std::vector<Id>& ids) {

@@ -23,7 +23,7 @@ constexpr const char* session =
     "sql_mode = 'STRICT_TRANS_TABLES,PIPES_AS_CONCAT,NO_BACKSLASH_ESCAPES,NO_AUTO_VALUE_ON_ZERO'";
 
 constexpr unsigned connection_killed = 1927;  // MariaDB's code for a closed idle connection
-constexpr unsigned idle_too_long = 4031;      // MySQL's
+constexpr unsigned idle_timeout = 4031;       // MySQL's
 
 // Detects an unreachable server after 40 seconds, even on an idle connection or without a timeout.
 void enable_keepalive(int socket) {
@@ -91,9 +91,9 @@ bool MysqlConnection::usable() {
 void MysqlConnection::fail(unsigned code, const char* text) {
     constexpr std::array lost{CR_SERVER_GONE_ERROR, CR_SERVER_LOST, CR_SERVER_LOST_EXTENDED};
     constexpr std::array<unsigned, 5> retryable{CR_SERVER_GONE_ERROR, ER_LOCK_DEADLOCK,
-                                                connection_killed, idle_too_long, ER_CHECKREAD};
+                                                connection_killed, idle_timeout, ER_CHECKREAD};
     const bool is_lost = std::ranges::find(lost, static_cast<int>(code)) != lost.end();
-    if (is_lost || code == connection_killed || code == idle_too_long) broken_ = true;
+    if (is_lost || code == connection_killed || code == idle_timeout) broken_ = true;
     // Retrying after a timeout would multiply the wait.
     if (is_lost && errno == ETIMEDOUT) throw StorageError(StorageError::Kind::QueryFailed, text);
     // The server rolls back an open transaction when the connection is lost.

@@ -108,14 +108,14 @@ Value read_value(Statement& row, int index, const CopiedColumn& column) {
 }
 
 std::size_t size_of(const Value& value) {
-    return value.visit([](auto held) {
-        if constexpr (std::is_same_v<decltype(held), std::string_view>) return held.size();
-        return sizeof held;
+    return value.visit([](auto content) {
+        if constexpr (std::is_same_v<decltype(content), std::string_view>) return content.size();
+        return sizeof content;
     });
 }
 
 std::string text_of(const Value& value) {
-    return value.visit([](auto held) { return fmt::format("{}", held); });
+    return value.visit([](auto content) { return fmt::format("{}", content); });
 }
 
 std::string column_list(const std::vector<CopiedColumn>& columns) {

@@ -41,7 +41,7 @@ public:
     std::vector<KnownUser> get_server_known_users(Id server_id) override;
 
 protected:
-    sql::Value moment(std::optional<Time> time) const override { return time; }
+    sql::Value timestamp_value(std::optional<Time> time) const override { return time; }
 };
 
 }  // namespace qv

@@ -8,7 +8,7 @@ namespace qv {
 
 namespace {
 
-[[noreturn]] void refuse() {
+[[noreturn]] void throw_unsupported() {
     throw StorageError(StorageError::Kind::QueryFailed,
                        "Player groups not yet implemented for MySQL");
 }
@@ -24,15 +24,15 @@ std::optional<PlayerGroup> MysqlStorage::get_player_group(Id) {
 }
 
 Storage::Id MysqlStorage::create_player_group(std::string_view, std::string_view) {
-    refuse();
+    throw_unsupported();
 }
 
 void MysqlStorage::update_player_group(Id, std::string_view, std::string_view) {
-    refuse();
+    throw_unsupported();
 }
 
 void MysqlStorage::delete_player_group(Id) {
-    refuse();
+    throw_unsupported();
 }
 
 std::vector<PlayerGroupMember> MysqlStorage::list_player_group_members(Id) {
@@ -45,11 +45,11 @@ std::optional<PlayerGroupMember> MysqlStorage::get_player_group_member(Id, std::
 
 Storage::Id MysqlStorage::upsert_player_group_member(Id, std::string_view, std::uint64_t,
                                                      std::string_view) {
-    refuse();
+    throw_unsupported();
 }
 
 void MysqlStorage::delete_player_group_member(Id, std::string_view) {
-    refuse();
+    throw_unsupported();
 }
 
 std::vector<PlayerGroup> MysqlStorage::get_server_player_groups(Id) {
@@ -57,7 +57,7 @@ std::vector<PlayerGroup> MysqlStorage::get_server_player_groups(Id) {
 }
 
 void MysqlStorage::set_server_player_groups(Id, const std::vector<Id>&) {
-    refuse();
+    throw_unsupported();
 }
 
 std::vector<EffectiveUser> MysqlStorage::get_effective_users(Id) {

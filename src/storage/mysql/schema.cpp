@@ -416,7 +416,7 @@ void migrate_mysql(Connection& connection) {
             if (!trim(error.detail).starts_with("Duplicate")) throw;
         }
     }
-    plant_seeds(connection);
+    insert_seed_rows(connection);
 }
 
 }  // namespace qv::sql

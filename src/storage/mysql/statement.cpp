@@ -5,10 +5,10 @@ namespace qv::sql {
 namespace {
 
 // Texts up to this length arrive with their row; longer ones are fetched one by one.
-constexpr std::size_t short_text = 256;
+constexpr std::size_t inline_text_size = 256;
 
 // The type that a column is read as.
-enum_field_types reading_type(enum_field_types type) {
+enum_field_types result_type(enum_field_types type) {
     switch (type) {
         case MYSQL_TYPE_TINY:
         case MYSQL_TYPE_SHORT:
@@ -30,21 +30,21 @@ struct Parameter {
     std::int64_t integer = 0;
     double real = 0;
 
-    MYSQL_BIND bind(std::nullptr_t) { return place(MYSQL_TYPE_NULL, nullptr, 0); }
+    MYSQL_BIND bind(std::nullptr_t) { return make_bind(MYSQL_TYPE_NULL, nullptr, 0); }
     MYSQL_BIND bind(std::int64_t number) {
         integer = number;
-        return place(MYSQL_TYPE_LONGLONG, &integer, sizeof integer);
+        return make_bind(MYSQL_TYPE_LONGLONG, &integer, sizeof integer);
     }
     MYSQL_BIND bind(double number) {
         real = number;
-        return place(MYSQL_TYPE_DOUBLE, &real, sizeof real);
+        return make_bind(MYSQL_TYPE_DOUBLE, &real, sizeof real);
     }
     MYSQL_BIND bind(std::string_view text) {
-        return place(MYSQL_TYPE_STRING, const_cast<char*>(text.data()), text.size());
+        return make_bind(MYSQL_TYPE_STRING, const_cast<char*>(text.data()), text.size());
     }
 
 private:
-    static MYSQL_BIND place(enum_field_types type, void* buffer, std::size_t size) {
+    static MYSQL_BIND make_bind(enum_field_types type, void* buffer, std::size_t size) {
         MYSQL_BIND bind{};
         bind.buffer_type = type;
         bind.buffer = buffer;
@@ -80,7 +80,7 @@ void MysqlStatement::make_cells() {
     if (!columns) return;  // a statement that gives no rows
     cells_.resize(mysql_num_fields(columns));
     const MYSQL_FIELD* column = mysql_fetch_fields(columns);
-    for (Cell& cell : cells_) cell.type = reading_type((column++)->type);
+    for (Cell& cell : cells_) cell.type = result_type((column++)->type);
     mysql_free_result(columns);
     bind_cells();
 }
@@ -98,7 +98,7 @@ void MysqlStatement::bind_cells() {
         } else if (cell.type == MYSQL_TYPE_DOUBLE) {
             bind.buffer = &cell.real;
         } else {
-            cell.text.resize(short_text);
+            cell.text.resize(inline_text_size);
             bind.buffer = cell.text.data();
             bind.buffer_length = cell.text.size();
         }
@@ -131,7 +131,8 @@ bool MysqlStatement::next() {
 void MysqlStatement::fetch_long_texts() {
     for (unsigned i = 0; i < cells_.size(); ++i) {
         Cell& cell = cells_[i];
-        if (cell.type != MYSQL_TYPE_STRING || cell.null || cell.length <= short_text) continue;
+        if (cell.type != MYSQL_TYPE_STRING || cell.null || cell.length <= inline_text_size)
+            continue;
         std::string whole(cell.length, '\0');
         MYSQL_BIND bind{};
         bind.buffer_type = MYSQL_TYPE_STRING;
@@ -163,7 +164,7 @@ std::optional<double> MysqlStatement::real(int column) {
 std::optional<std::string_view> MysqlStatement::text(int column) {
     const Cell& found = cell(column);
     if (found.null || found.type != MYSQL_TYPE_STRING) return std::nullopt;
-    return std::string_view(found.length > short_text ? found.long_text : found.text)
+    return std::string_view(found.length > inline_text_size ? found.long_text : found.text)
         .substr(0, found.length);
 }
 

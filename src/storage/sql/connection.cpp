@@ -6,7 +6,7 @@ namespace {
 
 // Statement texts are mostly literals, so the cache stays small. The limit covers those generated
 // from column lists.
-constexpr std::size_t most_statements = 300;
+constexpr std::size_t max_cached_statements = 300;
 
 std::string insert_text(std::string_view table, const Columns& columns) {
     std::string text = "INSERT INTO ";
@@ -26,8 +26,9 @@ std::string insert_text(std::string_view table, const Columns& columns) {
 }  // namespace
 
 Statement& Connection::statement(std::string_view text) {
-    if (const auto kept = statements_.find(text); kept != statements_.end()) return *kept->second;
-    if (statements_.size() >= most_statements) statements_.clear();
+    if (const auto cached = statements_.find(text); cached != statements_.end())
+        return *cached->second;
+    if (statements_.size() >= max_cached_statements) statements_.clear();
     return *statements_.emplace(text, prepare(text)).first->second;
 }
 

@@ -71,7 +71,7 @@ public:
         return rows;
     }
 
-    // Hands over the rows one at a time, for results that may not fit into memory. The function
+    // Passes the rows one at a time, for results that may not fit into memory. The function
     // must not use this connection.
     void for_each_row(std::string_view text, const std::function<void(Statement&)>& use);
 

@@ -46,7 +46,7 @@ public:
         });
     }
 
-    // Like transaction(), for the writes whose rate grows with the fleet. Where writers take turns,
+    // Like transaction(), for the writes whose rate grows with the fleet. With exclusive writes,
     // concurrent calls share one commit, and the work may run on another caller's thread.
     void grouped_transaction(const GroupCommit::Work& work) {
         group_commit_ ? group_commit_->run(work) : transaction(work);

@@ -66,7 +66,7 @@ Pool::Lease::Entry Pool::take_idle() {
     std::lock_guard lock(mutex_);
     const auto now = Clock::now();
     const auto too_old = [&](const Lease::Entry& entry) {
-        return now - entry.returned > limits_.idle || now - entry.opened > limits_.life;
+        return now - entry.returned > limits_.idle || now - entry.opened > limits_.lifetime;
     };
     // The longest-idle connections are at the front.
     while (!idle_.empty() && too_old(idle_.front())) {

@@ -23,7 +23,7 @@ struct PoolLimits {
     bool exclusive_writes = false;
     std::chrono::seconds wait{30};  // for a free connection
     std::chrono::seconds idle{600};
-    std::chrono::seconds life{1800};
+    std::chrono::seconds lifetime{1800};
 };
 
 // Opens connections on demand and leases them first come, first served.

@@ -25,10 +25,10 @@ public:
     SqliteStatement& operator=(const SqliteStatement&) = delete;
 
     void start(std::span<const Value> values) override {
-        int place = 0;
+        int index = 0;
         for (const Value& value : values) {
-            ++place;
-            const int result = value.visit([&](auto content) { return bind(place, content); });
+            ++index;
+            const int result = value.visit([&](auto content) { return bind(index, content); });
             if (result != SQLITE_OK) fail(database_);
         }
     }
@@ -63,14 +63,14 @@ public:
 private:
     int type(int column) { return sqlite3_column_type(statement_, column); }
 
-    int bind(int place, std::nullptr_t) { return sqlite3_bind_null(statement_, place); }
-    int bind(int place, std::int64_t number) {
-        return sqlite3_bind_int64(statement_, place, number);
+    int bind(int index, std::nullptr_t) { return sqlite3_bind_null(statement_, index); }
+    int bind(int index, std::int64_t number) {
+        return sqlite3_bind_int64(statement_, index, number);
     }
-    int bind(int place, double number) { return sqlite3_bind_double(statement_, place, number); }
-    int bind(int place, std::string_view text) {
+    int bind(int index, double number) { return sqlite3_bind_double(statement_, index, number); }
+    int bind(int index, std::string_view text) {
         // An empty view may have a null pointer, which would bind NULL.
-        return sqlite3_bind_text64(statement_, place, text.empty() ? "" : text.data(), text.size(),
+        return sqlite3_bind_text64(statement_, index, text.empty() ? "" : text.data(), text.size(),
                                    SQLITE_STATIC, SQLITE_UTF8);
     }
 

@@ -157,9 +157,9 @@ void grant(EffectiveUsers& users, EffectiveUser grant) {
 
 EffectiveUsers effective_users(sql::Connection& db, Storage::Id server_id) {
     EffectiveUsers users;
-    using Own = std::tuple<std::string, Bits, Text>;
+    using LocalRow = std::tuple<std::string, Bits, Text>;
     for (auto& [guid, bits, name] :
-         db.all<Own>("SELECT guid, group_bits, name FROM clients WHERE group_bits <> 0")) {
+         db.all<LocalRow>("SELECT guid, group_bits, name FROM clients WHERE group_bits <> 0")) {
         grant(users, {guid, name, bits, "Local", {}});
     }
     using Member = std::tuple<std::string, Bits, std::string, Storage::Id, Text>;
@@ -177,10 +177,10 @@ EffectiveUsers effective_users(sql::Connection& db, Storage::Id server_id) {
 }
 
 // The identifiers of all players with an active ban.
-struct Banned {
+struct BannedIdentifiers {
     std::set<std::string, std::less<>> guids, ips, auths, aliases;
 
-    explicit Banned(sql::Connection& db) {
+    explicit BannedIdentifiers(sql::Connection& db) {
         constexpr std::string_view active =
             "p.type IN ('Ban', 'TempBan') AND p.inactive = 0 AND "
             "(p.time_expire IS NULL OR p.time_expire > ?)";
@@ -204,7 +204,7 @@ struct Banned {
         }
     }
 
-    void judge(KnownUser& user) const {
+    void mark(KnownUser& user) const {
         user.banned = guids.contains(user.client_guid);
         if (user.banned) return;
         if (user.auth && auths.contains(*user.auth)) user.evasion.emplace_back("auth");
@@ -228,7 +228,7 @@ std::vector<EffectiveUser> SqliteStorage::get_effective_users(Id server_id) {
 std::vector<KnownUser> SqliteStorage::get_server_known_users(Id server_id) {
     return database_.read([&](sql::Connection& db) {
         const EffectiveUsers rights = effective_users(db, server_id);
-        const Banned banned(db);
+        const BannedIdentifiers banned(db);
         std::map<std::string, KnownUser, std::less<>> known;
 
         using Seen = std::tuple<std::string, Text, Text, Text, std::string>;
@@ -270,14 +270,14 @@ std::vector<KnownUser> SqliteStorage::get_server_known_users(Id server_id) {
         for (auto& [guid, user] : known) {
             user.client_guid = guid;
             if (user.source.empty()) user.source = "Seen";
-            banned.judge(user);
+            banned.mark(user);
             users.push_back(std::move(user));
         }
-        const auto place = [](const KnownUser& user) {
-            const bool harmless = !user.banned && user.evasion.empty();
-            return std::tuple(harmless, ~user.group_bits, user.client_name);
+        const auto sort_key = [](const KnownUser& user) {
+            const bool unflagged = !user.banned && user.evasion.empty();
+            return std::tuple(unflagged, ~user.group_bits, user.client_name);
         };
-        std::ranges::stable_sort(users, {}, place);
+        std::ranges::stable_sort(users, {}, sort_key);
         return users;
     });
 }

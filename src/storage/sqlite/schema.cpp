@@ -526,7 +526,7 @@ void migrate_sqlite(Connection& connection) {
             }
         }
     }
-    plant_seeds(connection);
+    insert_seed_rows(connection);
 }
 
 }  // namespace qv::sql

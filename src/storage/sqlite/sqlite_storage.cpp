@@ -15,7 +15,7 @@ sql::PoolLimits limits(const std::string& path) {
     if (path.find(":memory:") != path.npos) {
         // An in-memory database exists only within its single connection.
         limits.connections = 1;
-        limits.idle = limits.life = std::chrono::years(100);
+        limits.idle = limits.lifetime = std::chrono::years(100);
     }
     return limits;
 }
@@ -38,7 +38,7 @@ std::unique_ptr<sql::Connection> SqliteStorage::snapshot() {
         [](sql::Connection& db) { return static_cast<sql::SqliteConnection&>(db).snapshot(); });
 }
 
-sql::Value SqliteStorage::moment(std::optional<Time> time) const {
+sql::Value SqliteStorage::timestamp_value(std::optional<Time> time) const {
     if (!time) return nullptr;
     return rfc3339_offset(*time);
 }

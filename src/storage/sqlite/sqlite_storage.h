@@ -44,7 +44,7 @@ public:
     std::vector<KnownUser> get_server_known_users(Id server_id) override;
 
 protected:
-    sql::Value moment(std::optional<Time> time) const override;
+    sql::Value timestamp_value(std::optional<Time> time) const override;
     void write_server_client(sql::Connection& db, Id server_id, std::string_view client_guid,
                              std::optional<std::string_view> name,
                              std::optional<std::string_view> ip,

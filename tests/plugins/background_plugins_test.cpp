@@ -14,8 +14,8 @@
 #include "model/maps.h"
 #include "net/http_server.h"
 #include "plugins/bot_game.h"
+#include "plugins/chatlogger/chat_writer.h"
 #include "plugins/mapconfig/apply_config.h"
-#include "plugins/support/background.h"
 #include "support/eventually.h"
 #include "support/temp_dir.h"
 
@@ -329,15 +329,32 @@ TEST(Chatlogger, stores_chat_when_the_directory_cannot_be_created) {
     EXPECT_EQ(game.storage->get_chat_messages(10, {}).size(), 1u);
 }
 
-TEST(Background, in_lossless_mode_finishes_all_jobs_in_order) {
-    constexpr int job_count = 3000;  // more than the queue holds
-    std::vector<int> done;
+TEST(ChatWriter, stores_a_burst_in_order_and_loses_only_a_refused_line) {
+    constexpr int line_count = 3000;  // more than the queue holds
+    constexpr int refused = 1500;
+    test::TempDir folder;
+    const log::Capture log;
+    BotGame game;
+    game.join(1, "Rico");
+    std::vector<std::string> expected;
     {
-        Background worker("test", Background::Mode::lossless);
-        for (int i = 0; i < job_count; ++i) worker.run([&, i](const auto&) { done.push_back(i); });
+        ChatWriter writer(*game.storage);
+        for (int i = 0; i < line_count; ++i) {
+            ChatMessage message;
+            message.client_id = i == refused ? 999 : game.player(1).id;
+            message.message = std::to_string(i);
+            if (i != refused) expected.push_back(message.message);
+            writer.write({message, 1, folder / "chat"});
+        }
     }
-    EXPECT_EQ(done.size(), std::size_t{job_count});
-    EXPECT_TRUE(std::ranges::is_sorted(done));
+
+    std::vector<std::string> stored;
+    for (const ChatMessage& row : game.storage->get_chat_messages(line_count, {})) {
+        stored.push_back(row.message);
+    }
+    std::ranges::reverse(stored);
+    EXPECT_EQ(stored, expected);
+    EXPECT_THAT(log.text(), HasSubstr("Failed to persist chat message to DB"));
 }
 
 }  // namespace

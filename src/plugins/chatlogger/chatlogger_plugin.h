@@ -1,9 +1,10 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
-#include "plugins/support/background.h"
+#include "plugins/chatlogger/chat_writer.h"
 #include "plugins/support/built_in_plugin.h"
 
 namespace qv {
@@ -12,7 +13,7 @@ struct ChatLogSettings {
     std::string log_dir = "chat_logs";
 
     static auto table() {
-        return std::tuple(setting("log_dir", &ChatLogSettings::log_dir, "Folder",
+        return std::tuple(setting("log_dir", &ChatLogSettings::log_dir, "Log directory",
                                   "Directory for the daily chat log files"));
     }
 };
@@ -27,7 +28,7 @@ public:
 private:
     void log_chat(std::string_view channel, const Event& event, const BotContext& bot);
 
-    Background writer_{info().name, Background::Mode::lossless};
+    std::optional<ChatWriter> writer_;  // created with the first line
 };
 
 }  // namespace qv

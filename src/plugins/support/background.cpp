@@ -9,11 +9,10 @@
 
 namespace qv {
 
-Background::Background(std::string plugin, Mode mode)
-    : plugin_(std::move(plugin)), mode_(mode), jobs_(mode == Mode::lossless ? 16384 : 64) {}
+Background::Background(std::string plugin) : plugin_(std::move(plugin)) {}
 
 Background::~Background() {
-    if (mode_ == Mode::best_effort) thread_.request_stop();
+    thread_.request_stop();
     jobs_.close();
     if (thread_.joinable()) thread_.join();
 }
@@ -22,9 +21,7 @@ void Background::run(Job job) {
     if (!thread_.joinable()) {
         thread_ = start_thread(plugin_, [this](const std::stop_token& stop) { work(stop); });
     }
-    if (mode_ == Mode::lossless) {
-        jobs_.push(std::move(job));
-    } else if (!jobs_.try_push(std::move(job))) {
+    if (!jobs_.try_push(std::move(job))) {
         log::warn("Job queue full, job dropped", {{"plugin", plugin_}});
     }
 }

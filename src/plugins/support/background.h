@@ -18,26 +18,19 @@ class Background {
 public:
     using Job = std::function<void(const std::stop_token& stop)>;
 
-    enum class Mode {
-        // A full queue drops the new job with a warning. The destructor stops the running job and
-        // drops the rest.
-        best_effort,
-        // A full queue blocks the caller. The destructor waits for all jobs.
-        lossless,
-    };
-
-    explicit Background(std::string plugin, Mode mode = Mode::best_effort);
+    explicit Background(std::string plugin);
+    // Stops the running job and drops the queued ones.
     ~Background();
 
-    // An exception from the job is logged as the plugin's error.
+    // A full queue drops the job with a warning. An exception from the job is logged as the
+    // plugin's error.
     void run(Job job);
 
 private:
     void work(const std::stop_token& stop);
 
     const std::string plugin_;
-    const Mode mode_;
-    Queue<Job> jobs_;
+    Queue<Job> jobs_{64};
     std::jthread thread_;  // started with the first job
 };
 

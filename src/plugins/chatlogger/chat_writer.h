@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <thread>
+
+#include "base/queue.h"
+#include "model/chat.h"
+#include "storage/storage.h"
+
+namespace qv {
+
+// Writes chat lines to the daily files and to the store, in order, on its own thread. Lines that
+// queue up during a write are stored in one transaction. Errors are logged and not retried.
+class ChatWriter {
+public:
+    struct Line {
+        ChatMessage message;  // without a client_id it only goes to the file
+        std::int64_t slot = 0;
+        std::filesystem::path directory;
+    };
+
+    // The store must outlive the writer.
+    explicit ChatWriter(Storage& storage);
+    // Writes the queued lines first.
+    ~ChatWriter();
+
+    // Blocks while the queue is full.
+    void write(Line line);
+
+private:
+    void run();
+
+    Storage& storage_;
+    Queue<Line> lines_{1024};
+    std::jthread thread_;
+};
+
+}  // namespace qv

@@ -8,6 +8,13 @@
 #include "plugins/support/players.h"
 
 namespace qv {
+namespace {
+
+// Any player can make the event thread compute a hash, so it must be fast. The hash stays in memory
+// and is dropped on disconnect.
+constexpr int login_hash_cost = 6;
+
+}  // namespace
 
 LoginPlugin::LoginPlugin()
     : PluginWith("Admin login", {.name = "login",
@@ -49,7 +56,7 @@ std::string LoginPlugin::set_password(const BotContext& bot, const Client& playe
                                       std::string_view password) {
     if (password.empty()) return "Usage: !setpassword <password>";
     if (password.size() < 4) return "^1Password must be at least 4 characters";
-    const std::string hash = hash_password(password);
+    const std::string hash = hash_password(password, login_hash_cost);
     bot.clients.update_same(*player.cid, player.serial,
                             [&](Client& live) { live.set_var(info().name, "password", hash); });
     return "^2Password set successfully";

@@ -16,11 +16,11 @@ struct AdminSettings {
 
     static auto table() {
         return std::tuple(
-            setting("rules", &AdminSettings::rules, "Server rules",
-                    "The answer to !rules, one line each. When empty, the command \"rules\" of the "
-                    "custom commands answers instead"),
-            setting("spam_messages", &AdminSettings::spam_messages, "Prepared messages",
-                    "Texts that admins send with !spam and a keyword"));
+            setting(
+                "rules", &AdminSettings::rules, "Server rules",
+                "Lines shown by !rules. If empty, the custom command \"rules\" is used instead"),
+            setting("spam_messages", &AdminSettings::spam_messages, "Predefined messages",
+                    "Messages that admins can send with !spam, by keyword"));
     }
 };
 

@@ -13,7 +13,7 @@
 namespace qv::commands {
 namespace {
 
-constexpr std::uint32_t default_temp_ban_minutes = 60;  // minutes
+constexpr std::uint32_t default_temp_ban_minutes = 60;
 constexpr std::uint32_t default_listed_bans = 5;
 constexpr std::uint32_t max_listed_bans = 10;
 
@@ -38,7 +38,7 @@ std::string kick_reply(Delivery delivery, std::string_view verb, const Client& p
     const std::string& name = player.display_name();
     if (delivery == Delivery::cancelled) return fmt::format("^3{} ^7has already left", name);
     if (delivery == Delivery::unanswered) {
-        return fmt::format("^1The game server did not answer: ^3{} ^7may still be here", name);
+        return fmt::format("^1The game server did not answer: ^3{} ^7may still be connected", name);
     }
     return fmt::format("^7{} ^3{}^7: {}", verb, name, reason);
 }
@@ -122,8 +122,8 @@ std::string tempban(Call& call) {
     const Client player = call.one_other_target();
     std::uint32_t minutes = default_temp_ban_minutes;
     const std::string_view next = call.peek_word();
-    if (const auto query = read_minutes(next)) {
-        minutes = *query;
+    if (const auto parsed = read_minutes(next)) {
+        minutes = *parsed;
         call.word();
     } else if (!next.empty() && next.front() >= '0' && next.front() <= '9') {
         throw RequestError("^3{} ^7is not a duration: use 30m, 2h, 1d or 1w", next);
@@ -152,9 +152,9 @@ std::string unban(Call& call) {
 std::string lastbans(Call& call) {
     std::uint32_t count = default_listed_bans;
     if (call.has_more()) {
-        const auto query = parse_number<std::uint32_t>(call.word());
-        if (!query || *query == 0) call.throw_usage();
-        count = std::min(*query, max_listed_bans);
+        const auto parsed = parse_number<std::uint32_t>(call.word());
+        if (!parsed || *parsed == 0) call.throw_usage();
+        count = std::min(*parsed, max_listed_bans);
     }
     std::vector<std::string> lines;
     for (const Penalty& ban : call.bot.storage.get_last_bans(count)) {

@@ -23,7 +23,8 @@ void set_live_level(const BotContext& bot, const Client& player, std::uint64_t g
 
 // Stores the level and applies it at once if the player is connected.
 void set_level(Call& call, const Client& player, std::uint32_t level) {
-    if (player.id <= 0) throw RequestError("^3{} ^7has no record yet", player.display_name());
+    if (player.id <= 0)
+        throw RequestError("^3{} ^7is not in the database yet", player.display_name());
     if (player.id == call.player.id && level < stored_level(player) &&
         stored_level(player) >= level::owner) {
         // Without an owner, anyone could use !iamgod again.
@@ -50,18 +51,18 @@ Group group_named(Call& call, std::string_view query) {
 }  // namespace
 
 std::string register_user(Call& call) {
-    if (call.player.level() > 0) return "^7You are registered already";
+    if (call.player.level() > 0) return "^7You are already registered";
     set_level(call, call.player, level::user);
-    return "^7You are registered now";
+    return "^7You are now registered";
 }
 
 std::string makereg(Call& call) {
     const Client player = call.one_known_target();
     if (stored_level(player) >= level::regular) {
-        return fmt::format("^3{} ^7is a regular already", player.display_name());
+        return fmt::format("^3{} ^7is already a regular", player.display_name());
     }
     set_level(call, player, level::regular);
-    return fmt::format("^3{} ^7is a regular now", player.display_name());
+    return fmt::format("^3{} ^7is now a regular", player.display_name());
 }
 
 std::string unreg(Call& call) {
@@ -81,7 +82,7 @@ std::string putgroup(Call& call) {
         throw RequestError("^7The group ^3{} ^7is above your own level", group.name);
     }
     set_level(call, player, group.level);
-    return fmt::format("^3{} ^7is in the group ^2{} ^7now", player.display_name(), group.name);
+    return fmt::format("^3{} ^7is now in the group ^2{}", player.display_name(), group.name);
 }
 
 std::string ungroup(Call& call) {
@@ -112,7 +113,7 @@ std::string unmask(Call& call) {
     const Client player = call.one_target();
     call.bot.clients.update_same(*player.cid, player.serial,
                                  [](Client& client) { client.mask_level.reset(); });
-    return fmt::format("^3{} ^7is shown at his real level", player.display_name());
+    return fmt::format("^3{} ^7is no longer masked", player.display_name());
 }
 
 std::string runas(Call& call) {

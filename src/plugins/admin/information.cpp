@@ -50,13 +50,13 @@ std::string rules(Call& call) {
 }
 
 std::string status(Call& call) {
-    struct Shown {
+    struct GameSummary {
         std::string map;
         std::string slots;
     };
-    const Shown game = call.bot.game.read([](const Game& now) {
-        return Shown{now.map_name.value_or("unknown"),
-                     now.max_clients ? fmt::format("/{}", *now.max_clients) : ""};
+    const GameSummary game = call.bot.game.read([](const Game& now) {
+        return GameSummary{now.map_name.value_or("unknown"),
+                           now.max_clients ? fmt::format("/{}", *now.max_clients) : ""};
     });
     const auto uptime = std::chrono::duration_cast<std::chrono::seconds>(
         std::chrono::steady_clock::now() - call.state.started);

@@ -24,7 +24,7 @@ std::string describe_presence(const BotContext& bot, const Client& stored) {
     const std::optional<Client> live = bot.clients.get_by_id(stored.id);
     return fmt::format(
         "^2@{} ^7{}^7, {}", stored.id, stored.name,
-        live ? fmt::format("here in slot ^2{}^7", *live->cid) : "last seen " + last_seen(stored));
+        live ? fmt::format("online in slot ^2{}^7", *live->cid) : "last seen " + last_seen(stored));
 }
 
 }  // namespace
@@ -76,7 +76,7 @@ std::string lookup(Call& call) {
 
 std::string seen(Call& call) {
     const Client player = call.one_known_player();
-    if (player.cid) return fmt::format("^3{} ^7is here now", player.display_name());
+    if (player.cid) return fmt::format("^3{} ^7is online", player.display_name());
     return fmt::format("^3{} ^7was last seen: ^2{}", player.display_name(), last_seen(player));
 }
 
@@ -88,7 +88,7 @@ std::string aliases(Call& call) {
             names.push_back(alias.alias + "^7");
         }
     }
-    if (names.empty()) return fmt::format("^3{} ^7has no other names", player.display_name());
+    if (names.empty()) return fmt::format("^3{} ^7has no aliases", player.display_name());
     return fmt::format("^3{} ^7is also known as: {}", player.display_name(), join(names, ", "));
 }
 

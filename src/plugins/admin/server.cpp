@@ -41,7 +41,7 @@ std::string one_map(Call& call) {
 using Control = std::function<void()>;
 
 const Control& require_control(const Control& control) {
-    if (!control) throw RequestError("^7This bot cannot do that");
+    if (!control) throw RequestError("^7This command is not available on this bot");
     return control;
 }
 
@@ -77,7 +77,7 @@ std::string maprotate(Call& call) {
 
 std::string nextmap(Call& call) {
     const auto next = read_cvar_value(call.bot.get_cvar("g_nextmap"));
-    if (!next || next->empty()) return "^7The map cycle decides on the next map";
+    if (!next || next->empty()) return "^7The next map is set by the map cycle";
     return fmt::format("^7Next map: ^2{}", *next);
 }
 

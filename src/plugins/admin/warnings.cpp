@@ -19,7 +19,7 @@ std::string warning_text(std::string_view reason) {
 
 std::string warn(Call& call) {
     const Client player = call.one_target();
-    const std::string reason = call.rest_or("Mind the rules of this server");
+    const std::string reason = call.rest_or("Follow the server rules");
     call.store(PenaltyType::Warning, player, reason);
     call.bot.publish(
         call.bot.event_registry.make("EVT_CLIENT_WARN", Text{reason}, slot_number(*player.cid)));
@@ -69,18 +69,19 @@ std::string warnclear(Call& call) {
 std::string notice(Call& call) {
     const Client player = call.one_known_target();
     const std::string_view text = call.rest();
-    if (player.id <= 0) throw RequestError("^3{} ^7has no record yet", player.display_name());
+    if (player.id <= 0)
+        throw RequestError("^3{} ^7is not in the database yet", player.display_name());
     call.store(PenaltyType::Notice, player, text);
-    return fmt::format("^7Noted about ^3{}^7: {}", player.display_name(), text);
+    return fmt::format("^7Notice added for ^3{}^7: {}", player.display_name(), text);
 }
 
 std::string mute(Call& call) {
     const Client player = call.one_other_target();
     std::uint32_t seconds = default_mute_seconds;
     if (call.has_more()) {
-        const auto query = parse_number<std::uint32_t>(call.word());
-        if (!query || *query == 0) call.throw_usage();
-        seconds = *query;
+        const auto parsed = parse_number<std::uint32_t>(call.word());
+        if (!parsed || *parsed == 0) call.throw_usage();
+        seconds = *parsed;
     }
     const Delivery delivery = call.bot.mute(player, seconds);
     call.store(PenaltyType::Mute, player, "Muted by an admin", seconds);

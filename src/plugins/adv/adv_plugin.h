@@ -21,10 +21,10 @@ struct AdvSettings {
     static auto table() {
         return std::tuple(
             setting("messages", &AdvSettings::messages, "Messages",
-                    "Announced in rotation, one at the start of each round")
+                    "Shown in rotation, one at the start of each round")
                 .never_empty(),
             setting("interval_secs", &AdvSettings::interval_secs, "Interval (seconds)",
-                    "Only shown in the log; the rounds of the game set the pace"));
+                    "Has no effect: one message is shown per round"));
     }
 };
 

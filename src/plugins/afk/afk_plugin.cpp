@@ -5,7 +5,7 @@
 namespace qv {
 
 AfkPlugin::AfkPlugin()
-    : PluginWith("Idle players",
+    : PluginWith("AFK detection",
                  {.name = "afk", .description = "Detects and handles AFK players"}) {
     on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY", "EVT_CLIENT_KILL", "EVT_CLIENT_DAMAGE",
         "EVT_CLIENT_KILL_TEAM", "EVT_CLIENT_DAMAGE_TEAM"},

@@ -17,13 +17,13 @@ struct AfkSettings {
     static auto table() {
         return std::tuple(
             setting("afk_threshold_secs", &AfkSettings::afk_threshold_secs, "Idle time (seconds)",
-                    "A player who neither chats nor hits anyone for this long is idle"),
+                    "Time without chatting or hitting anyone before a player counts as AFK"),
             setting("min_players", &AfkSettings::min_players, "Minimum players",
-                    "With fewer players on the server, everybody may be idle"),
-            setting("move_to_spec", &AfkSettings::move_to_spec, "Move to the spectators",
-                    "When off, idle players are kicked instead"),
-            setting("afk_message", &AfkSettings::afk_message, "Message",
-                    "Sent privately to a player who was moved"));
+                    "AFK players are only handled when at least this many players are connected"),
+            setting("move_to_spec", &AfkSettings::move_to_spec, "Move to spectators",
+                    "If disabled, AFK players are kicked instead"),
+            setting("afk_message", &AfkSettings::afk_message, "AFK message",
+                    "Private message sent to a player who is moved to the spectators"));
     }
 };
 

@@ -15,10 +15,10 @@ struct CallvoteSettings {
 
     static auto table() {
         return std::tuple(
-            setting("min_level", &CallvoteSettings::min_level, "Lowest level",
-                    "Players below this admin level may not call votes"),
-            setting("blocked_votes", &CallvoteSettings::blocked_votes, "Blocked votes",
-                    "Kinds of vote that nobody may call, in lower case: kick, map"));
+            setting("min_level", &CallvoteSettings::min_level, "Minimum level",
+                    "Admin level required to call a vote"),
+            setting("blocked_votes", &CallvoteSettings::blocked_votes, "Blocked vote types",
+                    "Vote types that are always vetoed, in lower case, e.g. kick or map"));
     }
 };
 

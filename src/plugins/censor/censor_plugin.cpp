@@ -45,7 +45,7 @@ void CensorPlugin::check_words(const Event& event, const BotContext& bot) {
     const std::string* text = event.text();
     if (!text || !event.client_id || !first_match(bad_words_, *text)) return;
     const std::int64_t slot = *event.client_id;
-    const std::uint32_t count = ++offences_[visit_in(bot, slot)];
+    const std::uint32_t count = ++violations_[visit_in(bot, slot)];
     log::warn("Bad word detected", {{"client", slot}, {"text", *text}, {"warns", count}});
     if (count < settings().max_warnings) {
         bot.message(slot_text(slot), fmt::format("^1{} ^7({}/{})", settings().warn_message, count,
@@ -54,7 +54,7 @@ void CensorPlugin::check_words(const Event& event, const BotContext& bot) {
     }
     const std::int64_t id = database_id(bot, slot);
     tell_and_kick(bot, slot, "^1Kicked for repeated offensive language", "Offensive language");
-    offences_.erase(slot);
+    violations_.erase(slot);
     record_penalty(bot, PenaltyType::Kick, id, "Repeated offensive language", info().name);
 }
 

@@ -19,17 +19,18 @@ struct CensorSettings {
 
     static auto table() {
         return std::tuple(
-            setting("warn_message", &CensorSettings::warn_message, "Warning",
-                    "Sent privately to a player who uses a bad word"),
-            setting("max_warnings", &CensorSettings::max_warnings, "Offences until the kick",
-                    "The offence with this number gets the player kicked instead of warned"),
-            setting("action", &CensorSettings::action, "Penalty for bad names",
-                    "What happens to a player who takes a bad name")
+            setting("warn_message", &CensorSettings::warn_message, "Warning message",
+                    "Private message sent to a player who uses a bad word"),
+            setting("max_warnings", &CensorSettings::max_warnings, "Warning limit",
+                    "Number of violations at which a player is kicked instead of warned"),
+            setting("action", &CensorSettings::action, "Action for bad names",
+                    "Penalty for changing to a name that matches a bad name pattern")
                 .choices({"kick", "ban"}),
             setting("bad_words", &CensorSettings::bad_words, "Bad words",
-                    "Case-insensitive regular expressions, matched against chat and new names"),
+                    "Case-insensitive regular expressions, checked against chat messages and name "
+                    "changes"),
             setting("bad_names", &CensorSettings::bad_names, "Bad names",
-                    "Case-insensitive regular expressions, matched against new names only"));
+                    "Case-insensitive regular expressions, checked against name changes only"));
     }
 };
 
@@ -47,7 +48,7 @@ private:
     std::vector<Pattern> bad_words_;
     std::vector<Pattern> bad_names_;
     PenaltyType name_action_ = PenaltyType::Kick;
-    PerPlayer<std::uint32_t> offences_;
+    PerPlayer<std::uint32_t> violations_;
 };
 
 }  // namespace qv

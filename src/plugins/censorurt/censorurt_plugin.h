@@ -17,10 +17,10 @@ struct CensorurtSettings {
 
     static auto table() {
         return std::tuple(setting("banned_names", &CensorurtSettings::banned_names, "Banned names",
-                                  "Case-insensitive regular expressions, matched against names "
-                                  "without their colours"),
-                          setting("action", &CensorurtSettings::action, "Penalty",
-                                  "What happens to a player with a banned name")
+                                  "Case-insensitive regular expressions, checked against player "
+                                  "names without colour codes"),
+                          setting("action", &CensorurtSettings::action, "Action",
+                                  "Penalty for using a banned name")
                               .choices({"kick", "ban"}));
     }
 };

@@ -8,14 +8,14 @@
 
 namespace qv {
 Call::Call(const Command& command, std::string_view arguments, const BotContext& context,
-           CommandState& command_state, const Client& typed_by, const Client& runs_as,
+           CommandState& command_state, const Client& issuer, const Client& runs_as,
            Channel channel)
     : bot(context),
       state(command_state),
       player(runs_as),
       command_(command),
       arguments_(trim(arguments)),
-      typed_by_(typed_by),
+      issuer_(issuer),
       channel_(channel) {}
 
 std::string Call::run() {
@@ -31,19 +31,19 @@ std::string Call::run_as(const Client& other, std::string_view line) const {
     const Command* command = find_command(lower(typed));
     if (!command || !command->run)
         throw RequestError("^7Cannot run ^3{} ^7as another player", typed);
-    Call call(*command, line.substr(typed.size()), bot, state, typed_by_, other, channel_);
+    Call call(*command, line.substr(typed.size()), bot, state, issuer_, other, channel_);
     return call.run();
 }
 
 void Call::answer_privately(std::string_view text) const {
-    for (const std::string& line : chat_lines(text)) bot.message(typed_by_, line);
+    for (const std::string& line : chat_lines(text)) bot.message(issuer_, line);
 }
 
 void Call::answer(std::string_view text) const {
     for (const std::string& line : chat_lines(text)) {
         switch (channel_) {
             case Channel::Private:
-                bot.message(typed_by_, line);
+                bot.message(issuer_, line);
                 break;
             case Channel::Public:
                 bot.say(line);
@@ -93,8 +93,9 @@ Client Call::one_target() {
 
 Client Call::one_other_target() {
     Client target = one_target();
-    if (target.serial == typed_by_.serial)
-        throw RequestError("^3{} ^7is you", target.display_name());
+    if (target.serial == issuer_.serial) {
+        throw RequestError("^7You cannot use this command on yourself");
+    }
     return target;
 }
 
@@ -120,8 +121,8 @@ void Call::check_may_act_on(const Client& target) const {
 }
 
 std::optional<std::int64_t> Call::admin_id() const {
-    if (typed_by_.id <= 0) return std::nullopt;
-    return typed_by_.id;
+    if (issuer_.id <= 0) return std::nullopt;
+    return issuer_.id;
 }
 
 void Call::store(PenaltyType type, const Client& target, std::string_view reason,

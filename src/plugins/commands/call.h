@@ -19,9 +19,9 @@ enum class Channel { Private, Public, BigText };
 // RequestError with the command's usage line.
 class Call {
 public:
-    // `typed_by` issued the command and gets the replies; it runs with the rights of `player`.
+    // `issuer` issued the command and gets the replies; it runs with the rights of `player`.
     Call(const Command& command, std::string_view arguments, const BotContext& bot,
-         CommandState& state, const Client& typed_by, const Client& player, Channel channel);
+         CommandState& state, const Client& issuer, const Client& player, Channel channel);
 
     const BotContext& bot;
     CommandState& state;
@@ -64,7 +64,7 @@ public:
 private:
     const Command& command_;
     std::string_view arguments_;
-    const Client& typed_by_;
+    const Client& issuer_;
     Channel channel_;
 };
 

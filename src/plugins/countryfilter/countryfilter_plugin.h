@@ -14,14 +14,14 @@ struct CountryFilterSettings {
 
     static auto table() {
         return std::tuple(
-            setting("mode", &CountryFilterSettings::mode, "Kind of list",
-                    "Whether the countries are the only ones allowed or the ones refused. Only "
-                    "shown in the log; nobody is removed for his country")
+            setting("mode", &CountryFilterSettings::mode, "Mode",
+                    "Whether the listed countries are blocked or allowed. Has no effect: countries "
+                    "are not checked")
                 .choices({"blocklist", "allowlist"}),
-            setting("kick_message", &CountryFilterSettings::kick_message, "Message",
-                    "Without effect: nobody is removed for his country"),
+            setting("kick_message", &CountryFilterSettings::kick_message, "Kick message",
+                    "Has no effect: countries are not checked"),
             setting("countries", &CountryFilterSettings::countries, "Countries",
-                    "Codes of two letters, such as US"));
+                    "Two-letter country codes, e.g. US. Has no effect: countries are not checked"));
     }
 };
 

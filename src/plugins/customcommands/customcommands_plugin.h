@@ -16,9 +16,9 @@ struct CustomcommandsSettings {
     };
 
     static auto table() {
-        return std::tuple(setting("commands", &CustomcommandsSettings::commands, "Commands",
-                                  "Each command word, in lower case, with its reply: "
-                                  "!rules gets the reply of \"rules\""));
+        return std::tuple(
+            setting("commands", &CustomcommandsSettings::commands, "Commands",
+                    "Command names, in lower case and without \"!\", and their replies"));
     }
 };
 

@@ -30,25 +30,27 @@ struct DiscordSettings {
     static auto table() {
         using S = DiscordSettings;
         return std::tuple(
-            setting("webhook_url", &S::webhook_url, "Webhook",
-                    "Gets every notice that has no webhook of its own below"),
-            setting("chat_webhook_url", &S::chat_webhook_url, "Webhook for chat",
-                    "Gets what players say"),
-            setting("admin_webhook_url", &S::admin_webhook_url, "Webhook for administrators",
-                    "Gets kicks, bans and warnings"),
-            setting("events_webhook_url", &S::events_webhook_url, "Webhook for events",
-                    "Gets what happens in the game"),
-            setting("bot_name", &S::bot_name, "Name", "The user name shown with each message"),
-            setting("relay_chat", &S::relay_chat, "Chat", "Public and team chat"),
-            setting("relay_kills", &S::relay_kills, "Kills", "Who killed whom, and with what"),
-            setting("relay_connections", &S::relay_connections, "Connections",
-                    "Connects and disconnects"),
-            setting("relay_admin_actions", &S::relay_admin_actions, "Penalties",
-                    "Kicks, bans and warnings"),
-            setting("relay_map_changes", &S::relay_map_changes, "Maps and rounds",
-                    "Each new map and the start of each round"),
-            setting("rate_limit_ms", &S::rate_limit_ms, "Pause (ms)",
-                    "A notice that follows another one to the same webhook sooner is dropped"));
+            setting("webhook_url", &S::webhook_url, "Default webhook URL",
+                    "Used for every category that has no webhook URL of its own"),
+            setting("chat_webhook_url", &S::chat_webhook_url, "Chat webhook URL",
+                    "Receives chat messages"),
+            setting("admin_webhook_url", &S::admin_webhook_url, "Admin webhook URL",
+                    "Receives kicks, bans and warnings"),
+            setting("events_webhook_url", &S::events_webhook_url, "Events webhook URL",
+                    "Receives connections, kills, map changes and round starts"),
+            setting("bot_name", &S::bot_name, "Bot name", "User name shown on Discord messages"),
+            setting("relay_chat", &S::relay_chat, "Relay chat", "Send public and team chat"),
+            setting("relay_kills", &S::relay_kills, "Relay kills",
+                    "Send each kill with its killer, victim and weapon"),
+            setting("relay_connections", &S::relay_connections, "Relay connections",
+                    "Send a message when a player connects or disconnects"),
+            setting("relay_admin_actions", &S::relay_admin_actions, "Relay admin actions",
+                    "Send kicks, bans and warnings"),
+            setting("relay_map_changes", &S::relay_map_changes, "Relay map changes",
+                    "Send map changes and round starts"),
+            setting("rate_limit_ms", &S::rate_limit_ms, "Rate limit (ms)",
+                    "Minimum time between messages to the same webhook. Messages that come sooner "
+                    "are dropped"));
     }
 };
 

@@ -10,7 +10,7 @@
 namespace qv {
 
 FlagannouncePlugin::FlagannouncePlugin()
-    : PluginWith("Flags",
+    : PluginWith("Flag announcements",
                  {.name = "flagannounce", .description = "Announces flag events with big text"}) {
     const auto announce = [this](EventKey key, std::string_view action) {
         on({key}, [action](const Event& event, const BotContext& bot) {

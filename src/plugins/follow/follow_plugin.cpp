@@ -27,7 +27,7 @@ std::string not_found_text(std::string_view name) {
 }  // namespace
 
 FollowPlugin::FollowPlugin()
-    : PluginWith("Follow",
+    : PluginWith("Follow players",
                  {.name = "follow",
                   .description =
                       "Admin command to follow a player and get notifications about their activity",

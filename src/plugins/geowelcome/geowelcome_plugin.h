@@ -20,12 +20,12 @@ struct GeowelcomeSettings {
     static auto table() {
         return std::tuple(
             setting("welcome_message", &GeowelcomeSettings::welcome_message, "Message",
-                    "With $name, $country and $country_code"),
+                    "Placeholders: $name, $country and $country_code"),
             setting("announce_public", &GeowelcomeSettings::announce_public, "Announce publicly",
-                    "When off, only the player himself sees the message"),
-            setting("geoip_api_url", &GeowelcomeSettings::geoip_api_url, "Geo service",
-                    "Web address that tells the country of the address $ip as JSON; until you "
-                    "choose one, nobody is announced"));
+                    "If disabled, only the connecting player sees the message"),
+            setting("geoip_api_url", &GeowelcomeSettings::geoip_api_url, "GeoIP service URL",
+                    "URL of a JSON GeoIP service; $ip is replaced by the player's IP address. No "
+                    "lookups are made until you change the default"));
     }
 };
 

@@ -28,7 +28,7 @@ std::string percent(double ratio) {
 
 HeadshotCounterPlugin::HeadshotCounterPlugin()
     : PluginWith(
-          "Headshots",
+          "Headshot counter",
           {.name = "headshotcounter",
            .description = "Tracks headshots per player, announces streaks, and auto-bans suspected "
                           "aimbots",

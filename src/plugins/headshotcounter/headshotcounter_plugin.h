@@ -18,17 +18,18 @@ struct HeadshotCounterSettings {
         using S = HeadshotCounterSettings;
         return std::tuple(
             setting("warn_ratio", &S::warn_ratio, "Warning ratio",
-                    "Headshots among a player's kills from which he is warned, once: 0.7 is 70 %")
+                    "Ratio of headshots to kills at which a player is warned once (0.7 = 70%)")
                 .steps(0.01),
             setting("ban_ratio", &S::ban_ratio, "Ban ratio",
-                    "Headshots among a player's kills from which he is banned for a while")
+                    "Ratio of headshots to kills at which a player is temporarily banned")
                 .steps(0.01),
             setting("min_kills", &S::min_kills, "Minimum kills",
-                    "Players with fewer kills are not checked"),
-            setting("ban_duration", &S::ban_duration, "Length of the ban (minutes)",
-                    "How long an automatic ban lasts"),
-            setting("announce_interval", &S::announce_interval, "Announced streaks",
-                    "Every so many headshots in a row are announced; 0 announces none"));
+                    "Number of kills before a player's ratio is checked"),
+            setting("ban_duration", &S::ban_duration, "Ban duration (minutes)",
+                    "Duration of the automatic ban"),
+            setting("announce_interval", &S::announce_interval, "Streak interval",
+                    "A headshot streak is announced at each multiple of this number. 0 disables "
+                    "the announcements"));
     }
 };
 

@@ -12,8 +12,9 @@ struct LoginSettings {
     std::uint32_t min_level = 20;
 
     static auto table() {
-        return std::tuple(setting("min_level", &LoginSettings::min_level, "Lowest level",
-                                  "Players from this admin level on are asked to log in"));
+        return std::tuple(
+            setting("min_level", &LoginSettings::min_level, "Minimum level",
+                    "Lowest admin level that can use !login. Commands work without logging in"));
     }
 };
 

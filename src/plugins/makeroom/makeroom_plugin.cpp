@@ -10,10 +10,11 @@
 namespace qv {
 
 MakeroomPlugin::MakeroomPlugin()
-    : PluginWith("Room for admins", {.name = "makeroom",
-                                     .description = "Kicks lowest-level player to make room for "
-                                                    "admins",
-                                     .after_plugins = {"admin"}}) {
+    : PluginWith("Admin slot reservation",
+                 {.name = "makeroom",
+                  .description = "Kicks lowest-level player to make room for "
+                                 "admins",
+                  .after_plugins = {"admin"}}) {
     on({"EVT_CLIENT_AUTH"}, &MakeroomPlugin::player_joined);
 }
 

@@ -15,10 +15,10 @@ struct MakeroomSettings {
     static auto table() {
         return std::tuple(
             setting("max_players", &MakeroomSettings::max_players, "Server slots",
-                    "As many players as the server has slots"),
-            setting("min_admin_level", &MakeroomSettings::min_admin_level, "Admins from level",
-                    "Room is made for players of this admin level and above, and never by kicking "
-                    "one of them"));
+                    "Number of players at which the server counts as full"),
+            setting("min_admin_level", &MakeroomSettings::min_admin_level, "Minimum admin level",
+                    "When a player of this level or higher fills the server, a player below this "
+                    "level is kicked"));
     }
 };
 

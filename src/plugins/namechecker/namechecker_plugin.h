@@ -22,17 +22,18 @@ struct NameCheckerSettings {
 
     static auto table() {
         return std::tuple(
-            setting("max_name_changes", &NameCheckerSettings::max_name_changes, "Name changes",
-                    "A player with more name changes within the time window is kicked"),
+            setting("max_name_changes", &NameCheckerSettings::max_name_changes,
+                    "Maximum name changes",
+                    "Players who change their name more often within the time window are kicked"),
             setting("name_change_window", &NameCheckerSettings::name_change_window,
-                    "Time window (seconds)", "How far back name changes are counted"),
-            setting("check_duplicates", &NameCheckerSettings::check_duplicates, "Unique names",
-                    "Kick players who use the name of another player on the server"),
+                    "Time window (seconds)", "Period in which name changes are counted"),
+            setting("check_duplicates", &NameCheckerSettings::check_duplicates,
+                    "Kick duplicate names",
+                    "Kick players who use the same name as another connected player"),
             setting("forbidden_patterns", &NameCheckerSettings::forbidden_patterns,
                     "Forbidden names",
-                    "Case-insensitive regular expressions, matched against names without their "
-                    "colours. "
-                    "An empty one forbids every name"));
+                    "Case-insensitive regular expressions, checked against player names without "
+                    "colour codes. An empty pattern matches every name"));
     }
 };
 

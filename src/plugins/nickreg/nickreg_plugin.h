@@ -14,10 +14,12 @@ struct NickregSettings {
 
     static auto table() {
         return std::tuple(
-            setting("warn_before_kick", &NickregSettings::warn_before_kick, "Warn only",
-                    "When off, a player who uses another's nickname is kicked at once"),
-            setting("nicknames", &NickregSettings::nicknames, "Registered nicknames",
-                    "Each nickname with its owner's number as !lookup shows it: Rico = \"@12\""));
+            setting("warn_before_kick", &NickregSettings::warn_before_kick,
+                    "Warn instead of kicking",
+                    "If disabled, players who use someone else's nickname are kicked immediately"),
+            setting(
+                "nicknames", &NickregSettings::nicknames, "Registered nicknames",
+                "Nicknames and their owners' player IDs as shown by !lookup, e.g. Rico = \"@12\""));
     }
 };
 

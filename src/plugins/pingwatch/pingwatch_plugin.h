@@ -12,13 +12,12 @@ struct PingWatchSettings {
     std::uint32_t max_warnings = 3;
 
     static auto table() {
-        return std::tuple(
-            setting("max_ping", &PingWatchSettings::max_ping, "Highest ping (ms)",
-                    "Only shown in the log; nobody is removed for his ping"),
-            setting("warn_threshold", &PingWatchSettings::warn_threshold, "Ping to warn at (ms)",
-                    "Without effect: nobody is warned for his ping"),
-            setting("max_warnings", &PingWatchSettings::max_warnings, "Warnings",
-                    "Without effect: nobody is warned for his ping"));
+        return std::tuple(setting("max_ping", &PingWatchSettings::max_ping, "Maximum ping (ms)",
+                                  "Has no effect: pings are not checked"),
+                          setting("warn_threshold", &PingWatchSettings::warn_threshold,
+                                  "Warning threshold (ms)", "Has no effect: pings are not checked"),
+                          setting("max_warnings", &PingWatchSettings::max_warnings, "Warning limit",
+                                  "Has no effect: pings are not checked"));
     }
 };
 

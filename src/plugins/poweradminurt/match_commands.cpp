@@ -75,9 +75,9 @@ std::string forcevote(Call& call) {
 
 std::string ident(Call& call) {
     const Client player = call.one_player();
-    return fmt::format("^3{}^7: known account {}, account now {}, address {}",
-                       player.display_name(), player.auth.empty() ? "none" : player.auth,
-                       player.authl.value_or("none"), player.ip.value_or("unknown"));
+    return fmt::format("^3{}^7: stored auth {}, current auth {}, IP {}", player.display_name(),
+                       player.auth.empty() ? "none" : player.auth, player.authl.value_or("none"),
+                       player.ip.value_or("unknown"));
 }
 
 std::string gear(Call& call) {
@@ -99,7 +99,7 @@ std::string muteall(Call& call) {
         }
     }
     call.state.everyone_is_muted = mute;
-    return mute ? "^7Everyone below moderator is muted" : "^7Everyone may speak again";
+    return mute ? "^7Everyone below moderator is muted" : "^7Everyone is unmuted";
 }
 
 }  // namespace qv::commands

@@ -49,9 +49,10 @@ std::int64_t score_of(const std::vector<Client>& side) {
 
 // Moves the player who minimises the score difference; on a tie, the latest arrival.
 std::optional<TeamMove> best_move(Teams& teams) {
-    const std::int64_t distance = score_of(teams.larger) - score_of(teams.smaller);
+    const std::int64_t difference = score_of(teams.larger) - score_of(teams.smaller);
     const auto left = [&](const Client& player) {
-        return is_movable(player) ? std::abs(distance - 2 * std::int64_t{player.score}) : INT64_MAX;
+        return is_movable(player) ? std::abs(difference - 2 * std::int64_t{player.score})
+                                  : INT64_MAX;
     };
     const auto best = std::ranges::min_element(teams.larger, {}, left);
     if (best == teams.larger.end() || !is_movable(*best)) return std::nullopt;
@@ -62,20 +63,20 @@ std::optional<TeamMove> best_move(Teams& teams) {
 }
 
 std::vector<TeamMove> best_swap(const Teams& teams) {
-    const std::int64_t distance = score_of(teams.larger) - score_of(teams.smaller);
-    std::int64_t best = std::abs(distance) / 2;
+    const std::int64_t difference = score_of(teams.larger) - score_of(teams.smaller);
+    std::int64_t best = std::abs(difference) / 2;
     std::vector<TeamMove> exchange;
     for (const Client& one : teams.larger) {
         for (const Client& other : teams.smaller) {
             if (!is_movable(one) || !is_movable(other)) continue;
             const std::int64_t left =
-                std::abs(distance - 2 * (std::int64_t{one.score} - other.score));
+                std::abs(difference - 2 * (std::int64_t{one.score} - other.score));
             if (left > best || (left == best && !exchange.empty())) continue;
             best = left;
             exchange = {{one, teams.smaller_team}, {other, teams.larger_team}};
         }
     }
-    return distance == 0 ? std::vector<TeamMove>() : exchange;
+    return difference == 0 ? std::vector<TeamMove>() : exchange;
 }
 
 }  // namespace

@@ -30,7 +30,7 @@ void force_team(const BotContext& bot, const Client& player, std::string_view si
 }
 
 std::string apply_moves(const BotContext& bot, const std::vector<TeamMove>& moves) {
-    if (moves.empty()) return "^7The teams are even already";
+    if (moves.empty()) return "^7The teams are already balanced";
     std::vector<std::string> names;
     for (const TeamMove& move : moves) {
         force_team(bot, move.player, team_argument(move.to));
@@ -55,7 +55,7 @@ std::string swap(Call& call) {
     const Client other = call.one_target();
     if (one.team == other.team || team_argument(one.team).empty() ||
         team_argument(other.team).empty()) {
-        throw RequestError("^7They are not in two different teams");
+        throw RequestError("^7The players must be on different teams");
     }
     force_team(call.bot, one, team_argument(other.team));
     force_team(call.bot, other, team_argument(one.team));

@@ -12,11 +12,10 @@ struct SchedulerSettings {
     std::vector<Json> tasks;
 
     static auto table() {
-        return std::tuple(
-            setting("tasks", &SchedulerSettings::tasks, "Tasks",
-                    "Each with an event_trigger such as EVT_GAME_ROUND_START, an action_type "
-                    "(\"rcon\" for a server command, \"say\" for a chat text) and an "
-                    "action_value"));
+        return std::tuple(setting(
+            "tasks", &SchedulerSettings::tasks, "Tasks",
+            "Each task has an event (e.g. EVT_GAME_ROUND_START), an action type (\"rcon\" runs a "
+            "server command, \"say\" sends a chat message) and the command or text"));
     }
 };
 

@@ -18,12 +18,12 @@ struct SpamControlSettings {
 
     static auto table() {
         return std::tuple(
-            setting("max_messages", &SpamControlSettings::max_messages, "Messages allowed",
-                    "More chat lines than this within the time window bring a warning"),
+            setting("max_messages", &SpamControlSettings::max_messages, "Maximum messages",
+                    "Players who send more chat messages within the time window are warned"),
             setting("time_window_secs", &SpamControlSettings::time_window_secs,
-                    "Time window (seconds)", "How far back chat lines are counted"),
-            setting("max_repeats", &SpamControlSettings::max_repeats, "Repetitions",
-                    "As many equal chat lines in a row as this bring a warning"));
+                    "Time window (seconds)", "Period in which chat messages are counted"),
+            setting("max_repeats", &SpamControlSettings::max_repeats, "Repeat limit",
+                    "Number of identical messages in a row at which a player is warned"));
     }
 };
 

@@ -18,16 +18,15 @@ struct SpawnkillSettings {
         return std::tuple(
             setting("grace_period_secs", &SpawnkillSettings::grace_period_secs,
                     "Grace period (seconds)",
-                    "A kill this soon after the victim spawned is a spawn kill"),
-            setting("max_spawnkills", &SpawnkillSettings::max_spawnkills,
-                    "Spawn kills until the penalty",
-                    "From this spawn kill of a round on, the penalty applies; before it, a polite "
-                    "request"),
-            setting("action", &SpawnkillSettings::action, "Penalty",
-                    "What happens to spawn killers")
+                    "Kills within this time after the victim spawned count as spawn kills"),
+            setting("max_spawnkills", &SpawnkillSettings::max_spawnkills, "Spawn kill limit",
+                    "Number of spawn kills in a round at which the action is applied. Earlier ones "
+                    "get a reminder"),
+            setting("action", &SpawnkillSettings::action, "Action",
+                    "Penalty for reaching the spawn kill limit")
                 .choices({"warn", "kick", "tempban"}),
             setting("tempban_duration", &SpawnkillSettings::tempban_duration,
-                    "Length of the ban (minutes)", "For the penalty tempban"));
+                    "Ban duration (minutes)", "Used when the action is tempban"));
     }
 };
 

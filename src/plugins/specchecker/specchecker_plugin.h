@@ -16,14 +16,15 @@ struct SpecCheckerSettings {
     static auto table() {
         return std::tuple(
             setting("max_spec_time", &SpecCheckerSettings::max_spec_time,
-                    "Longest time spectating (seconds)", "A player who spectates longer is kicked"),
+                    "Maximum spectator time (seconds)",
+                    "Players who spectate for longer are kicked"),
             setting("min_players", &SpecCheckerSettings::min_players, "Minimum players",
-                    "With fewer players on the server, everybody may spectate"),
+                    "Spectators are only checked when at least this many players are connected"),
             setting("warn_interval", &SpecCheckerSettings::warn_interval,
-                    "Time between warnings (seconds)",
-                    "Also the time spectating before the first warning"),
-            setting("immune_level", &SpecCheckerSettings::immune_level, "Immune from level",
-                    "Players of this admin level and above may always spectate"));
+                    "Warning interval (seconds)",
+                    "Time before the first warning and between warnings"),
+            setting("immune_level", &SpecCheckerSettings::immune_level, "Immunity level",
+                    "Players of this admin level or higher are never warned or kicked"));
     }
 };
 

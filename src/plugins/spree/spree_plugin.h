@@ -20,10 +20,10 @@ struct SpreeSettings {
 
     static auto table() {
         return std::tuple(
-            setting("min_spree", &SpreeSettings::min_spree, "Minimum kills",
-                    "The end of a shorter spree is not announced"),
-            setting("spree_messages", &SpreeSettings::spree_messages, "Messages",
-                    "By the number of kills without dying; {name} is the player's name"));
+            setting("min_spree", &SpreeSettings::min_spree, "Minimum spree length",
+                    "The end of a spree is only announced if it had at least this many kills"),
+            setting("spree_messages", &SpreeSettings::spree_messages, "Spree messages",
+                    "Messages by number of kills without dying. Placeholder: {name}"));
     }
 };
 

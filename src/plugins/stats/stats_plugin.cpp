@@ -15,7 +15,7 @@
 namespace qv {
 namespace {
 
-constexpr std::size_t shown_slots = 5;
+constexpr std::size_t max_listed_slots = 5;
 constexpr std::string_view no_stats = "^7No stats recorded yet.";
 
 }  // namespace
@@ -62,17 +62,17 @@ void StatsPlugin::on_chat(const Event& event, const BotContext& bot) {
                                         counters.team_kills));
     } else if (text->starts_with("!topstats")) {
         if (by_slot_.empty()) return bot.message(caller, no_stats);
-        bot.say("^3Top Players: " + best_slots());
+        bot.say("^3Top Players: " + top_slots());
     }
 }
 
-std::string StatsPlugin::best_slots() const {
+std::string StatsPlugin::top_slots() const {
     std::vector<std::pair<std::int64_t, Counters>> slots(by_slot_.begin(), by_slot_.end());
     std::ranges::stable_sort(slots, std::greater(),
                              [](const auto& slot) { return slot.second.kills; });
     std::vector<std::string> entries;
     for (const auto& [slot, counters] : slots) {
-        if (entries.size() == shown_slots) break;
+        if (entries.size() == max_listed_slots) break;
         entries.push_back(fmt::format("^3{}. ^7#{} - K:{} D:{} K/D:{:.2f}", entries.size() + 1,
                                       slot, counters.kills, counters.deaths, counters.ratio()));
     }

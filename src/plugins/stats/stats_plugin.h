@@ -25,7 +25,7 @@ private:
 
     void count(const Event& event, bool is_team_kill);
     void on_chat(const Event& event, const BotContext& bot);
-    std::string best_slots() const;
+    std::string top_slots() const;
 
     std::map<std::int64_t, Counters> by_slot_;
 };

@@ -42,7 +42,8 @@ void TkPlugin::team_killed(const Event& event, const BotContext& bot) {
     ++record.team_kills;
     record.team_damage += event.kill()->damage;
     if (event.target_id) {
-        const std::string name = player_name(bot, attacker.slot);
+        const auto player = player_in(bot, attacker.slot);
+        const std::string name = player ? player->name : "Player " + slot_text(attacker.slot);
         kills_by_victim_[visit_in(bot, *event.target_id)].push_back({name, attacker});
         bot.message(slot_text(*event.target_id),
                     fmt::format("^7{} ^1team killed ^7you! Type ^2!forgive ^7to forgive or stay "

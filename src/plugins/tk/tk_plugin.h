@@ -17,10 +17,10 @@ struct TkSettings {
 
     static auto table() {
         return std::tuple(
-            setting("max_team_kills", &TkSettings::max_team_kills, "Team kills until the kick",
-                    "Only those of the round that the victims have not forgiven count"),
-            setting("max_team_damage", &TkSettings::max_team_damage, "Team damage until the kick",
-                    "Total damage to team mates in one round"));
+            setting("max_team_kills", &TkSettings::max_team_kills, "Team kill limit",
+                    "Number of unforgiven team kills in a round at which a player is kicked"),
+            setting("max_team_damage", &TkSettings::max_team_damage, "Team damage limit",
+                    "Total damage to teammates in a round at which a player is kicked"));
     }
 };
 

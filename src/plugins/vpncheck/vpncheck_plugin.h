@@ -14,10 +14,10 @@ struct VpncheckSettings {
 
     static auto table() {
         return std::tuple(
-            setting("kick_reason", &VpncheckSettings::kick_reason, "Reason",
-                    "Shown in the log when a player is kicked"),
-            setting("blocked_ranges", &VpncheckSettings::blocked_ranges, "Blocked addresses",
-                    "First and last IPv4 address of each range: 10.0.0.0-10.255.255.255"));
+            setting("kick_reason", &VpncheckSettings::kick_reason, "Kick reason",
+                    "Reason recorded when a player is kicked"),
+            setting("blocked_ranges", &VpncheckSettings::blocked_ranges, "Blocked IP ranges",
+                    "IPv4 address ranges, e.g. 10.0.0.0-10.255.255.255"));
     }
 };
 

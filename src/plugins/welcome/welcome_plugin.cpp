@@ -11,9 +11,9 @@
 namespace qv {
 
 WelcomePlugin::WelcomePlugin()
-    : PluginWith("Greetings", {.name = "welcome",
-                               .description = "Greets new and returning players",
-                               .after_plugins = {"admin"}}) {
+    : PluginWith("Welcome messages", {.name = "welcome",
+                                      .description = "Greets new and returning players",
+                                      .after_plugins = {"admin"}}) {
     on({"EVT_CLIENT_AUTH"}, &WelcomePlugin::greet);
     on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY"}, &WelcomePlugin::on_chat);
 }

@@ -17,11 +17,12 @@ struct WelcomeSettings {
 
     static auto table() {
         return std::tuple(
-            setting("new_player_message", &WelcomeSettings::new_player_message, "New players",
-                    "Sent to a player on his first visit; $name is his name"),
+            setting("new_player_message", &WelcomeSettings::new_player_message,
+                    "Message for new players",
+                    "Private message sent on a player's first visit. Placeholder: $name"),
             setting("returning_player_message", &WelcomeSettings::returning_player_message,
-                    "Returning players",
-                    "Sent to a player who was here before; $last_visit is when he left"));
+                    "Message for returning players",
+                    "Private message sent on later visits. Placeholders: $name and $last_visit"));
     }
 };
 

@@ -15,7 +15,7 @@
 namespace qv {
 namespace {
 
-constexpr std::size_t shown_players = 10;
+constexpr std::size_t max_ranked_players = 10;
 
 struct Counters {
     std::string name;
@@ -76,7 +76,7 @@ void XlrstatsPlugin::on_chat(const Event& event, const BotContext& bot) {
     if (command == "xlrstats" || command == "xlr") {
         if (const auto player = player_in(bot, event.client_id)) show_own(bot, *player);
     } else if (command == "topstats" || command == "xlrtopstats") {
-        show_best(bot, slot_text(*event.client_id));
+        show_ranking(bot, slot_text(*event.client_id));
     }
 }
 
@@ -87,7 +87,7 @@ void XlrstatsPlugin::show_own(const BotContext& bot, const Client& player) const
                                          own.name, own.kills, own.deaths, own.ratio(), own.skill));
 }
 
-void XlrstatsPlugin::show_best(const BotContext& bot, std::string_view caller) const {
+void XlrstatsPlugin::show_ranking(const BotContext& bot, std::string_view caller) const {
     std::vector<Counters> ranked;
     for (const Client& player : bot.clients.get_all()) {
         Counters counters = counters_of(player);
@@ -100,7 +100,7 @@ void XlrstatsPlugin::show_best(const BotContext& bot, std::string_view caller) c
     }
     std::ranges::stable_sort(ranked, std::greater(), &Counters::skill);
     bot.message(caller, "^3--- Top Players by Skill ---");
-    for (std::size_t i = 0; i < std::min(ranked.size(), shown_players); ++i) {
+    for (std::size_t i = 0; i < std::min(ranked.size(), max_ranked_players); ++i) {
         const Counters& player = ranked[i];
         bot.message(caller, fmt::format("^7{}. ^2{} ^7- Skill:^3{:.0f} ^7K:^2{} ^7D:^1{} "
                                         "^7R:^3{:.2f}",

@@ -13,13 +13,13 @@ struct XlrstatsSettings {
 
     static auto table() {
         return std::tuple(setting("kill_bonus", &XlrstatsSettings::kill_bonus, "Kill bonus",
-                                  "Reserved for rating players; changes nothing yet")
+                                  "Has no effect: skill ratings are not calculated")
                               .steps(0.1),
                           setting("assist_bonus", &XlrstatsSettings::assist_bonus, "Assist bonus",
-                                  "Reserved for rating players; changes nothing yet")
+                                  "Has no effect: skill ratings are not calculated")
                               .steps(0.1),
                           setting("min_kills", &XlrstatsSettings::min_kills, "Minimum kills",
-                                  "Players with fewer kills are not ranked"));
+                                  "Number of kills required to appear in the ranking"));
     }
 };
 
@@ -34,7 +34,7 @@ private:
     void count(const Event& event, const BotContext& bot);
     void on_chat(const Event& event, const BotContext& bot);
     void show_own(const BotContext& bot, const Client& player) const;
-    void show_best(const BotContext& bot, std::string_view caller) const;
+    void show_ranking(const BotContext& bot, std::string_view caller) const;
 };
 
 }  // namespace qv

@@ -29,6 +29,7 @@ bool is_console_command(std::string_view name) {
 
 bool holds_secret(std::string_view name) {
     return contains_ignoring_case(name, "password") ||
+           equal_ignoring_ascii_case(name, "g_refpass") ||
            equal_ignoring_ascii_case(name, "auth_owners");
 }
 

@@ -14,6 +14,8 @@ TEST(Commands, are_logged_with_secrets_masked) {
              {"g_password", "g_password"},
              {"set g_gravity 800", "set g_gravity 800"},
              {"set rconPassword swordfish", "set rconPassword ********"},
+             {"g_refPass swordfish", "g_refPass ********"},
+             {"g_needpass 1", "g_needpass 1"},
              {"SETA \"sv_PrivatePassword\" \"sword fish\"", "SETA \"sv_PrivatePassword ********"},
              {"map ut4_casa; auth_owners 1234; status", "map ut4_casa; auth_owners ********"}}) {
         EXPECT_EQ(without_secrets(command), kept);

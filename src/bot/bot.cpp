@@ -60,13 +60,14 @@ BotControls Bot::controls() {
             [this] { plugins_.load_settings(QuorvaneConfig::from_file(config_path_).plugins); }};
 }
 
-void Bot::run(EventHandler::Forward forward) {
-    run_threads(std::move(forward));
+void Bot::run(EventHandler::Forward forward, const std::function<void()>& on_players_loaded) {
+    run_threads(std::move(forward), on_players_loaded);
     // Queued penalties and the reply to "!die" still go out.
     rcon_.flush(Priority::interactive, flush_timeout);
 }
 
-void Bot::run_threads(EventHandler::Forward forward) {
+void Bot::run_threads(EventHandler::Forward forward,
+                      const std::function<void()>& on_players_loaded) {
     // On return the poller stops first; the event handler then drains its queue.
     const std::jthread handler =
         start_thread("events", [&](const std::stop_token& stop) { handle_events(forward, stop); });
@@ -74,7 +75,7 @@ void Bot::run_threads(EventHandler::Forward forward) {
         Poller(context_, [&](Event event) { events_.push(std::move(event)); }).run(stop);
     });
     log::info(wording_.poller_started);
-    serve();
+    serve(on_players_loaded);
 }
 
 void Bot::handle_events(EventHandler::Forward forward, const std::stop_token& stop) {
@@ -91,9 +92,10 @@ void Bot::handle_events(EventHandler::Forward forward, const std::stop_token& st
     log::info("Event handler stopped");
 }
 
-void Bot::serve() {
+void Bot::serve(const std::function<void()>& on_players_loaded) {
     if (!server_.game_log) {
         synchronise(context_, wording_);
+        on_players_loaded();
         const Interrupt interrupt;
         log::info("No game log configured — running in RCON-only mode");
         log::info("Press Ctrl+C to stop");
@@ -109,6 +111,7 @@ void Bot::serve() {
         // The log is opened first, so that a player who joins during the sync is not missed.
         is_open = game_log.open();
         synchronise(context_, wording_);
+        on_players_loaded();
         if (!is_open && !sleep_for(std::chrono::seconds(60), stop_.get_token())) return;
     }
     game_log.follow(context_, events_, stop_.get_token());

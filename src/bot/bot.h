@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <stop_token>
 #include <string>
 
@@ -26,16 +27,18 @@ public:
 
     // Loads the current players, then handles events until a stop is requested or, without a game
     // log, until Ctrl+C. Returns after the queued events have been handled.
-    void run(EventHandler::Forward forward);
+    // `on_players_loaded` is called after each attempt to load the players, successful or not.
+    void run(
+        EventHandler::Forward forward, const std::function<void()>& on_players_loaded = [] {});
 
     // Whether run() returned because an admin requested a restart.
     bool restart_requested() const { return restart_requested_; }
 
 private:
     BotControls controls();
-    void run_threads(EventHandler::Forward forward);
+    void run_threads(EventHandler::Forward forward, const std::function<void()>& on_players_loaded);
     void handle_events(EventHandler::Forward forward, const std::stop_token& stop);
-    void serve();
+    void serve(const std::function<void()>& on_players_loaded);
 
     const ServerSection server_;
     const std::string config_path_;

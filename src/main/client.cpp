@@ -92,7 +92,8 @@ bool run_fleet_bot(const QuorvaneConfig& config, const std::string& config_path)
     bot.emplace(config, config_path, RconClient(address, config.server.rcon_password), *storage,
                 fleet_wording);
     manager.attach_bot_context(bot->context());
-    bot->run([&](const Event& event) { manager.forward(event); });
+    bot->run([&](const Event& event) { manager.forward(event); },
+             [&] { manager.allow_remote_commands(); });
     return bot->restart_requested();
 }
 

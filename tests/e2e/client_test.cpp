@@ -187,6 +187,21 @@ TEST_F(ClientBot, a_player_group_gives_rights_on_its_server_only) {
     EXPECT_TRUE(eventually([&] { return has_level(game_, level::guest); }));
 }
 
+TEST_F(ClientBot, stores_a_ban_that_arrives_while_it_loads_the_players) {
+    // Each player takes one paced RCON command, so the last slot is unknown for some seconds.
+    for (int slot = 0; slot < 15; ++slot) game_.join(slot, {});
+    game_.join(15, {.name = "Cheater", .guid = "CHEATER"});
+    const test::ApiClient& api = master_.api();
+    const BotProcess bot(master_, "alpha", &game_);
+
+    const std::string path = fmt::format("/servers/{}/ban", bot.id());
+    ASSERT_TRUE(eventually([&] { return api.post(path, {{"cid", "15"}}).status == 200; }));
+    ASSERT_TRUE(game_.wait_for("clientkick 15", 60s));
+
+    game_.join(15, {.name = "Cheater", .guid = "CHEATER"});
+    EXPECT_TRUE(game_.wait_for("clientkick 15", 30s));
+}
+
 TEST_F(ClientBot, iamgod_is_refused_while_the_fleet_has_an_owner) {
     Client owner("OWNER", "Ana");
     owner.group_bits = bits_of_level(level::owner);

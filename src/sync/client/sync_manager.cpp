@@ -61,6 +61,7 @@ void ClientSyncManager::attach_bot_context(const BotContext& bot) {
         run_command_channel(link_, bot, messages_, periods_.reconnect, stop);
     }));
     threads_.push_back(start_thread("reactor", [this, &bot](auto stop) {
+        if (!commands_allowed_.newer_than(0, std::chrono::nanoseconds::max(), stop)) return;
         while (const auto message = messages_.pop(stop))
             react(*message, bot, update_settings_.get().url);
     }));

@@ -44,6 +44,10 @@ public:
     // manager.
     void attach_bot_context(const BotContext& bot);
 
+    // Remote commands are queued until this is called. Call it when the bot has loaded the current
+    // players: a ban names a slot, and cannot be stored while its player is unknown.
+    void allow_remote_commands() { commands_allowed_.set(true); }
+
     // Takes an event of the attached bot without waiting for the network.
     void forward(const Event& event);
 
@@ -71,6 +75,7 @@ private:
     ConfigPuller config_;
     HandlerContext handlers_;
     Queue<SyncMessage> messages_{256};
+    Latest<bool> commands_allowed_{false};
 
     std::mutex rights_mutex_;  // keeps a bot that is being attached from missing an update
     FleetRights rights_{.known = false};

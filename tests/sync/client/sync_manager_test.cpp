@@ -43,6 +43,7 @@ protected:
                                      .registration_retry = 20ms,
                                      .reconnect = 20ms});
         manager_->attach_bot_context(parts_.bot);
+        manager_->allow_remote_commands();
     }
 
     void script(const std::function<void(State&)>& change) { master_.state.change(change); }

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 
-import { fleetFixture } from './support/fleet.js';
+import { fleetFixture, writeIn } from './support/fleet.js';
 import { button, checkAppearance, dialog, field, link, see } from './support/page.js';
 
 const fixture = fleetFixture();
@@ -33,19 +33,26 @@ test('the key in the install command pairs a hub until it is revoked', async (t)
   await checkAppearance(page, 'hub host');
 });
 
-test('a bot is installed on a hub, stopped and removed', async (t) => {
+test('a bot and its game server are installed on a hub, stopped and removed', async (t) => {
   const hub = await fixture.addHub('Helsinki');
   const config = join(hub.directory, 'clients/night-shift/qv.toml');
+  // Existing game files are not downloaded again.
+  writeIn(hub, 'games/night-shift/Quake3-UrT-Ded.x86_64', '', 0o755);
+  const serverCfg = writeIn(hub, 'games/night-shift/q3ut4/server.cfg', '');
   const page = await fixture.open(t, `/hubs/${hub.id}/bots`);
   await button(page, 'Install a server').click();
   await field(page, 'Name').fill('Night Shift!');
   await checkAppearance(page, 'hub install');
-  await field(page, 'Install a game server with the bot').uncheck();
+  await field(page, 'Public address').fill('127.0.0.1');
+  await field(page, 'Run the game server as a service').uncheck();
+  await button(page, 'Check port').click();
+  await see(page, /UDP port \d+ is/);
   await button(dialog(page), 'Install').click();
   await see(page, 'Installation of Night Shift!');
   await page.reload();
   await link(page, 'Open the server').waitFor();
   assert.ok(existsSync(config));
+  assert.match(readFileSync(serverCfg, 'utf8'), /sv_hostname +"Night Shift!"/);
   await button(page, 'Manage Night Shift!').waitFor();
   await checkAppearance(page, 'hub bots');
 
@@ -59,7 +66,7 @@ test('a bot is installed on a hub, stopped and removed', async (t) => {
   await field(page, 'Type “Night Shift!” to confirm').fill('Night Shift!');
   await button(dialog(page), 'Remove').click();
   await see(page, 'This hub runs no bots');
-  assert.ok(!existsSync(config));
+  assert.ok(!existsSync(config) && !existsSync(serverCfg));
 });
 
 test('a failed update check and a failed reconfiguration are shown as errors', async (t) => {

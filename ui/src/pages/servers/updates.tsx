@@ -69,7 +69,10 @@ export function VersionPanel(props: VersionPanelProps) {
         items={{
           Version: version ?? <span className="quiet">not reported yet</span>,
           Build: build && <code>{build}</code>,
-          Published: enabled && <Published latest={latest} build={build} />,
+          // For a bot the API looks at the master's channel, whichever the bot follows.
+          [subject === 'bot' ? 'Master’s channel' : 'Published']: enabled && (
+            <Published latest={latest} build={build} />
+          ),
         }}
       />
     </Panel>

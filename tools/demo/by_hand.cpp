@@ -45,10 +45,13 @@ void act(test::GameServer& server, const std::string& text) {
         server.change_team(slot, team_from_game(word(line)));
     } else if (action == "vote") {
         server.call_vote(slot, rest(line));
+    } else if (int victim = -1; action == "kill" && line >> victim) {
+        server.kill(slot, victim);
+        server.spawn(victim);
     } else if (action == "leave") {
         server.leave(slot);
     } else {
-        fmt::print("Nobody can do this: {}\n", text);
+        fmt::print("Unknown action: {}\n", text);
     }
 }
 

@@ -14,6 +14,7 @@ namespace qv::demo {
 //     name 3 ^1Rico
 //     team 3 blue
 //     vote 3 map ut4_casa
+//     kill 3 4
 //     leave 3
 //     map ut4_abbey
 //     silence                 the server answers the bot no more

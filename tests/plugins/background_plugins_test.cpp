@@ -1,10 +1,14 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <filesystem>
+#include <fstream>
 
+#include "base/critical_section.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "base/queue.h"
@@ -314,6 +318,27 @@ TEST(Chatlogger, writes_chat_to_the_file_and_the_store) {
     }
     EXPECT_THAT(rows,
                 testing::UnorderedElementsAre("^1Rico SAY ^2hello", "^1Rico TEAM !login ********"));
+}
+
+TEST(Chatlogger, delays_a_restart_until_its_lines_are_written) {
+    const test::TempDir folder;
+    BotGame game;
+    ChatWriter::Line line{.message = {}, .directory = folder.path()};
+    line.message.message = std::string(2'000'000, 'x');  // more than a pipe holds
+    const auto file = folder / ("chat_" + sql_time(line.message.time_add).substr(0, 10) + ".log");
+    ASSERT_EQ(::mkfifo(file.c_str(), 0600), 0);
+    ChatWriter writer(*game.storage);
+    writer.write(line);
+    std::ifstream pipe(file);  // returns when the write has begun
+
+    std::atomic<bool> has_restarted = false;
+    const std::jthread restart([&] {
+        const ExitLock lock;
+        has_restarted = true;
+    });
+    EXPECT_FALSE(test::eventually([&] { return has_restarted.load(); }, 100ms));
+    pipe.ignore(3'000'000);
+    EXPECT_TRUE(test::eventually([&] { return has_restarted.load(); }));
 }
 
 TEST(Chatlogger, stores_chat_when_the_directory_cannot_be_created) {

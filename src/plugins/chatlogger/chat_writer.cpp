@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/critical_section.h"
 #include "base/error.h"
 #include "base/log.h"
 #include "base/thread.h"
@@ -64,7 +65,9 @@ void ChatWriter::write(Line line) {
 }
 
 void ChatWriter::run() {
+    std::optional<CriticalSection> has_backlog;
     while (std::optional<Line> first = lines_.pop()) {
+        if (!has_backlog) has_backlog.emplace();
         std::vector<PushedChatLine> batch;
         const auto add = [&](Line line) {
             append_to_file(line.directory, line.slot, line.message);
@@ -74,6 +77,7 @@ void ChatWriter::run() {
         // This is the only consumer, so the counted lines are still there.
         for (std::size_t queued = lines_.size(); queued > 0; --queued) add(lines_.pop().value());
         if (!batch.empty()) store_chat(storage_, batch);
+        if (lines_.size() == 0) has_backlog.reset();
     }
 }
 

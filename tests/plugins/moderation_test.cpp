@@ -164,6 +164,18 @@ TEST(Makeroom, kicks_one_player_for_an_admin) {
     EXPECT_THAT(game.play([](GameServer& server) { server.change_map("ut4_abbey"); }), IsEmpty());
 }
 
+TEST(Makeroom, kicks_nobody_for_an_admin_who_was_there_at_the_start_or_is_banned) {
+    BotGame game{{{.name = "makeroom", .settings = Json{{"max_players", 2}}}}};
+    game.join(1, "Chief", level::moderator);
+    game.join(2, "Rico");
+    game.clients.connect("1", game.player(1));  // silently, as at start-up
+    EXPECT_THAT(game.play([](GameServer& server) { server.change_map("ut4_abbey"); }), IsEmpty());
+
+    game.play([&](GameServer&) { game.bot.ban("1", "abuse"); });
+    game.join(1, "Chief");
+    EXPECT_THAT(game.server.slots(), ElementsAre(2));
+}
+
 TEST(VpnCheck, refuses_listed_addresses) {
     BotGame game{
         {{.name = "vpncheck",

@@ -16,6 +16,10 @@ MakeroomPlugin::MakeroomPlugin()
                                  "admins",
                   .after_plugins = {"admin"}}) {
     on({"EVT_CLIENT_AUTH"}, &MakeroomPlugin::player_joined);
+    // Admins who were there before the bot started are announced only when they reconnect now.
+    on({"EVT_GAME_MAP_CHANGE"}, [this](const Event&, const BotContext& bot) {
+        for (const Client& player : bot.clients.get_all()) is_handled_[visit_of(player)] = true;
+    });
 }
 
 void MakeroomPlugin::on_startup() {
@@ -25,7 +29,7 @@ void MakeroomPlugin::on_startup() {
 
 void MakeroomPlugin::player_joined(const Event& event, const BotContext& bot) {
     const auto admin = identified_player(event, bot);
-    if (!admin || admin->level() < settings().min_admin_level) return;
+    if (!admin || admin->banned || admin->level() < settings().min_admin_level) return;
     // The event repeats at each map change; make room only once per connection.
     if (std::exchange(is_handled_[visit_of(*admin)], true)) return;
     if (bot.clients.count() < settings().max_players) return;

@@ -18,13 +18,6 @@ constexpr std::uint32_t max_temp_ban_minutes = 100u * 365 * 24 * 60;
 
 std::atomic<std::uint64_t> last_batch = 0;
 
-// A slot that is not in the table gives a player without a serial, whose commands are not checked.
-Client player_in_slot(const BotContext& bot, std::string_view cid) {
-    Client player = bot.clients.get_by_cid(cid).value_or(Client());
-    player.cid = cid;
-    return player;
-}
-
 std::string cid_of(const Client& player) {
     return player.cid.value_or("");
 }
@@ -101,8 +94,10 @@ bool store_ban(const BotContext& bot, const Client& player, const Penalty& penal
         log::error("Ban not stored, the player is only kicked",
                    {{"player", player.name}, {"error", error.what()}});
     }
-    bot.clients.update_same(cid_of(player), player.serial,
-                            [](Client& live) { live.banned = true; });
+    const auto mark = [](Client& live) { live.banned = true; };
+    bot.clients.update_same(cid_of(player), player.serial, mark);
+    // He may hold a second slot, from which the poller removes him.
+    if (is_stored) bot.clients.update_by_id(player.id, mark);
     return is_stored;
 }
 
@@ -120,6 +115,12 @@ BotContext BotContext::waiting() const {
     return copy;
 }
 
+Client BotContext::player_in_slot(std::string_view cid) const {
+    Client player = clients.get_by_cid(cid).value_or(Client());
+    player.cid = cid;
+    return player;
+}
+
 void BotContext::say(std::string_view text) const {
     parser.say(text, send_options);
 }
@@ -132,7 +133,7 @@ void BotContext::message(const Client& player, std::string_view text) const {
 }
 
 void BotContext::message(std::string_view cid, std::string_view text) const {
-    message(player_in_slot(*this, cid), text);
+    message(player_in_slot(cid), text);
 }
 
 void BotContext::bigtext(std::string_view text) const {
@@ -146,7 +147,7 @@ Delivery BotContext::kick(const Client& player, std::string_view reason) const {
 }
 
 Delivery BotContext::kick(std::string_view cid, std::string_view reason) const {
-    return kick(player_in_slot(*this, cid), reason);
+    return kick(player_in_slot(cid), reason);
 }
 
 BanResult BotContext::ban(const Client& player, std::string_view reason,
@@ -169,7 +170,7 @@ BanResult BotContext::ban(const Client& player, std::string_view reason,
 BanResult BotContext::ban(std::string_view cid, std::string_view reason,
                           std::optional<std::int64_t> admin_id, std::string_view keyword,
                           std::string_view stored_reason) const {
-    return ban(player_in_slot(*this, cid), reason, admin_id, keyword, stored_reason);
+    return ban(player_in_slot(cid), reason, admin_id, keyword, stored_reason);
 }
 
 BanResult BotContext::temp_ban(const Client& player, std::string_view reason, std::uint32_t minutes,
@@ -189,7 +190,7 @@ BanResult BotContext::temp_ban(const Client& player, std::string_view reason, st
 BanResult BotContext::temp_ban(std::string_view cid, std::string_view reason, std::uint32_t minutes,
                                std::optional<std::int64_t> admin_id,
                                std::string_view keyword) const {
-    return temp_ban(player_in_slot(*this, cid), reason, minutes, admin_id, keyword);
+    return temp_ban(player_in_slot(cid), reason, minutes, admin_id, keyword);
 }
 
 Delivery BotContext::mute(const Client& player, std::uint32_t seconds) const {

@@ -57,6 +57,10 @@ struct BotContext {
     // A copy that waits for the outcome of its commands.
     BotContext waiting() const;
 
+    // The slot's player, as the target of an action. For a slot that is not in the table only `cid`
+    // is set, and the action is sent without the slot check.
+    Client player_in_slot(std::string_view cid) const;
+
     void say(std::string_view text) const;
     void message(const Client& player, std::string_view text) const;
     void message(std::string_view cid, std::string_view text) const;

@@ -40,7 +40,8 @@ struct SendOptions {
     // Identifies the reader of a private message for RconClient::discard_messages(). 0 is nobody.
     std::uint64_t recipient = 0;
 
-    // Both run on the sender thread, must not block, and must own whatever they use.
+    // Both must not block, and must own whatever they use. They run on the sender thread, except
+    // that on_done runs on the thread that drops or discards the command.
     // Checked just before each attempt; false cancels the command.
     std::function<bool()> precondition = {};
     // Gets the outcome, unless the exchange fails.

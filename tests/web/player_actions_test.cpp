@@ -79,6 +79,15 @@ TEST_F(PlayerActions, report_what_did_not_happen) {
                 ElementsAre("ban: Banned player cid=3 duration=None reason=cheating"));
 }
 
+TEST_F(PlayerActions, send_nothing_to_a_slot_that_the_log_shows_as_vacated) {
+    app_.clients.slots()->advance();
+    app_.clients.slots()->disconnected(3);
+    for (const std::string action : {"kick", "mute", "unmute"}) {
+        EXPECT_THAT(error_of(act("3/" + action)), testing::HasSubstr("the player left")) << action;
+    }
+    EXPECT_THAT(app_.server.commands(), IsEmpty());
+}
+
 TEST_F(PlayerActions, a_group_change_reaches_the_store_and_the_live_player) {
     const std::string path = fmt::format("/api/v1/players/{}/group", player_.id);
     const Json groups = body_of(app_.get("/api/v1/groups")).at("groups");

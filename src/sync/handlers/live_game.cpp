@@ -61,7 +61,12 @@ response::Ok handle(const request::ChangeMap& request, HandlerContext& context) 
 response::Ok handle(const request::MutePlayer& request, HandlerContext& context) {
     const BotContext& bot = context.require_bot("MutePlayer");
     if (!slot_number(request.cid)) throw Error("Invalid client id");
-    send(bot, "mute " + request.cid, "RCON mute failed");
+    with_error_prefix("RCON mute failed", [&] {
+        const Client player = bot.player_in_slot(request.cid);
+        if (bot.execute_on(player, "mute " + request.cid) == Delivery::cancelled) {
+            throw Error("the player left before the command was sent");
+        }
+    });
     return {"Muted " + request.cid};
 }
 

@@ -36,10 +36,12 @@ std::string checked_slot(std::string_view cid) {
     return std::to_string(*slot);
 }
 
+constexpr std::string_view player_left = "the player left before the command was sent";
+
 // Why a kick is not confirmed; nullopt when it is.
 std::optional<std::string_view> kick_problem(Delivery delivery) {
     if (delivery == Delivery::answered) return std::nullopt;
-    if (delivery == Delivery::cancelled) return "the player left before the command was sent";
+    if (delivery == Delivery::cancelled) return player_left;
     return "no reply from the game server";
 }
 
@@ -91,7 +93,10 @@ Response mute_player(const Call& call) {
     const std::string slot = checked_slot(cid);
     const std::uint32_t seconds = body.duration.value_or(default_mute_seconds);
 
-    call.bot().execute(fmt::format("mute {} {}", slot, seconds));
+    const BotContext& bot = call.bot();
+    if (bot.mute(bot.player_in_slot(slot), seconds) == Delivery::cancelled) {
+        throw Failure(500, "Mute failed: {}", player_left);
+    }
     call.audit("mute", "Muted player cid={} duration={}s reason={}", slot, seconds,
                body.reason.value_or("Muted by admin"));
     return ok();
@@ -100,7 +105,10 @@ Response mute_player(const Call& call) {
 Response unmute_player(const Call& call) {
     const std::string slot = checked_slot(call.path.text("cid"));
 
-    call.bot().execute("unmute " + slot);
+    const BotContext& bot = call.bot();
+    if (bot.unmute(bot.player_in_slot(slot)) == Delivery::cancelled) {
+        throw Failure(500, "Unmute failed: {}", player_left);
+    }
     call.audit("unmute", "Unmuted player cid={}", slot);
     return ok();
 }

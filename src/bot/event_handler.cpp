@@ -20,6 +20,8 @@ constexpr IdentifyOptions on_connect_options{
 
 // Time for the log reader to queue the line that follows a ClientConnect.
 constexpr std::chrono::milliseconds next_line_wait{20};
+// With more log events than this waiting, the handler is behind the game. A join logs about five.
+constexpr std::uint64_t max_backlog = 10;
 
 // The parser splits a chat line at its first colon, which is wrong for a name that contains one.
 void split_chat_after_name(Event& event, const Clients& clients) {
@@ -43,6 +45,11 @@ void split_chat_after_name(Event& event, const Clients& clients) {
 // the player may have changed his GUID since, or left the slot to someone else.
 bool overrules(const PlayerInfo& logged, const Client& reported) {
     return is_other_player(reported, logged) || (reported.guid.empty() && !logged.guid.empty());
+}
+
+// Whether a userinfo line identifies the player by itself. The game truncates long lines.
+bool is_complete(const PlayerInfo& logged) {
+    return logged.guid.size() >= full_guid_length && !logged.name.empty() && ip_address(logged.ip);
 }
 
 }  // namespace
@@ -109,9 +116,8 @@ void EventHandler::on_map_change(const MapChange& change) {
 
 void EventHandler::on_connect(const std::string& cid) {
     awaiting_userinfo_.insert(cid);
-    // A map change reconnects everyone; one "dumpuser" each would delay the admins' commands.
     if (bot_.clients.get_by_cid(cid) && !peek_()) std::this_thread::sleep_for(next_line_wait);
-    if (const auto logged = peek_userinfo(cid); logged && is_reconnect(*logged)) {
+    if (const auto logged = peek_userinfo(cid); logged && can_skip_dumpuser(*logged)) {
         return admit(*logged);
     }
     PlayerInfo info{.cid = cid};
@@ -135,7 +141,11 @@ std::optional<PlayerInfo> EventHandler::peek_userinfo(const std::string& cid) co
     return read_player_info(cid, read_userinfo(*next));
 }
 
-bool EventHandler::is_reconnect(const PlayerInfo& logged) const {
+// At a map change or when many players join, one "dumpuser" each would delay the admins' commands
+// by many seconds. The poller queries every player later.
+bool EventHandler::can_skip_dumpuser(const PlayerInfo& logged) const {
+    const bool is_behind = bot_.clients.slots()->position() > log_position_ + max_backlog;
+    if (is_behind && is_complete(logged)) return true;
     const auto player = bot_.clients.get_by_cid(logged.cid);
     return player && !logged.guid.empty() && player->guid == logged.guid && player->ip &&
            player->ip == ip_address(logged.ip);

@@ -110,15 +110,15 @@ bool is_other_player(const Client& player, const PlayerInfo& info) {
 
 void add_player(const BotContext& bot, const std::string& cid, Client player) {
     const auto previous = bot.clients.get_by_cid(cid);
-    if (previous && !player.guid.empty() && previous->guid == player.guid) {
-        bot.clients.update_same(cid, previous->serial, [&](Client& live) {
-            refresh_record(live, std::move(player));
-            live.awaits_reconnect = false;
-        });
-    } else {
-        if (previous) remove_player(bot, cid);
-        bot.clients.connect(cid, std::move(player));
-    }
+    const bool is_same_player = previous && !player.guid.empty() && previous->guid == player.guid;
+    const auto refresh = [&](Client& live) {
+        refresh_record(live, player);
+        live.awaits_reconnect = false;
+    };
+    // The update fails when the poller has just removed him as lost in a server crash.
+    if (is_same_player && bot.clients.update_same(cid, previous->serial, refresh)) return;
+    remove_player(bot, cid);
+    bot.clients.connect(cid, std::move(player));
 }
 
 void remove_player(const BotContext& bot, std::string_view cid) {

@@ -5,7 +5,6 @@
 namespace qv {
 namespace {
 
-constexpr std::size_t full_guid_length = 32;
 // Longer than the log reader needs to see a ClientDisconnect, shorter than the poll period.
 constexpr std::chrono::seconds kick_confirmation_time{3};
 

@@ -88,6 +88,23 @@ TEST_F(Identity, allows_a_colon_in_the_name) {
     }
 }
 
+TEST_F(Identity, comes_from_a_complete_log_line_while_the_bot_is_behind) {
+    const std::string banned(full_guid_length, 'B');
+    game.storage->save_client(Client(banned, "Troll"));
+    store_ban(banned.c_str());
+    game.play([&](GameServer& server) {
+        server.join(2, {.name = "Rico"});
+        server.join(3, {.name = "Troll", .guid = banned});
+        server.join(4, {.name = "Ana", .guid = "TRUNCATED"});
+        for (int line = 0; line < 20; ++line) server.say(0, "hello");
+    });
+    game.play([](GameServer& server) { server.join(5, {.name = "Bob"}); });
+    EXPECT_THAT(game.server.commands("dumpuser"),
+                ElementsAre("dumpuser 0", "dumpuser 1", "dumpuser 4", "dumpuser 5"));
+    EXPECT_GT(game.player(2).id, 0);
+    EXPECT_THAT(game.server.kicked_guids(), ElementsAre(banned));
+}
+
 using Penalties = Identity;
 
 TEST_F(Penalties, spare_whoever_has_taken_over_the_slot) {
@@ -152,6 +169,13 @@ TEST_F(Penalties, cannot_be_lifted_by_the_banned_admin_himself) {
     });
     EXPECT_THAT(game.server.slots(), ElementsAre(1));
     EXPECT_THAT(game.penalties("Eve"), IsEmpty());
+}
+
+TEST_F(Penalties, silence_a_banned_admin_in_his_second_slot_too) {
+    game.join(2, "Rogue", level::senior_admin);
+    game.join(3, "Rogue");
+    game.say(0, "!ban 2");
+    EXPECT_THAT(game.say(3, "!ban eve"), IsEmpty());
 }
 
 }  // namespace

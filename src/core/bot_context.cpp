@@ -101,6 +101,21 @@ bool store_ban(const BotContext& bot, const Client& player, const Penalty& penal
     return is_stored;
 }
 
+// A stored ban is in force whatever becomes of the kick, so an RCON error must not hide it from the
+// caller. The poller repeats the kick.
+BanResult remove_banned_player(const BotContext& bot, const Client& player, bool is_stored,
+                               EventKey key, std::string_view reason,
+                               const std::function<Delivery(SendOptions)>& send) {
+    try {
+        return {is_stored, remove_player(bot, player, key, reason, send)};
+    } catch (const Error& error) {
+        if (!is_stored) throw;
+        log::warn("Ban stored, but the kick failed",
+                  {{"player", player.name}, {"error", error.what()}});
+        return {true, Delivery::unanswered};
+    }
+}
+
 }  // namespace
 
 BotContext BotContext::queued(Priority priority) const {
@@ -164,7 +179,7 @@ BanResult BotContext::ban(const Client& player, std::string_view reason,
         parser.ban(cid_of(player), reason, std::move(ban_options));
         return parser.kick(cid_of(player), reason, std::move(options));
     };
-    return {stored, remove_player(*this, player, "EVT_CLIENT_BAN", reason, send)};
+    return remove_banned_player(*this, player, stored, "EVT_CLIENT_BAN", reason, send);
 }
 
 BanResult BotContext::ban(std::string_view cid, std::string_view reason,
@@ -184,7 +199,7 @@ BanResult BotContext::temp_ban(const Client& player, std::string_view reason, st
     const auto send = [&](SendOptions options) {
         return parser.temp_ban(cid_of(player), reason, minutes, std::move(options));
     };
-    return {stored, remove_player(*this, player, "EVT_CLIENT_BAN_TEMP", reason, send)};
+    return remove_banned_player(*this, player, stored, "EVT_CLIENT_BAN_TEMP", reason, send);
 }
 
 BanResult BotContext::temp_ban(std::string_view cid, std::string_view reason, std::uint32_t minutes,

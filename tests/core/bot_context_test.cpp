@@ -116,6 +116,14 @@ TEST_F(Actions, recheck_the_slot_and_discard_messages_while_commands_wait) {
     EXPECT_THAT(server.commands(), ElementsAre("say first", "tell 3 the reason", "clientkick 3"));
 }
 
+TEST_F(Actions, report_a_stored_ban_although_the_kick_fails) {
+    join();
+    rcon = RconClient(server.address(), "wrong", RconTiming{.silence_timeout = 10s});
+    const BanResult result = bot.temp_ban("3", "", 30);
+    EXPECT_TRUE(result.stored);
+    EXPECT_EQ(result.kick, Delivery::unanswered);
+}
+
 TEST_F(Actions, show_a_rejected_password_only_on_the_console) {
     rcon = RconClient(server.address(), "wrong", RconTiming{.silence_timeout = 10s});
     EXPECT_EQ(bot.console("status"), "Bad rconpassword.\n");

@@ -39,7 +39,7 @@ void FixRunner::fail_interrupted_jobs() {
 std::optional<Storage::Id> FixRunner::spawn_job(const BugReport& report, std::string model,
                                                 Storage::Id created_by) {
     {
-        // Whoever has seen the previous job's final status must not be refused.
+        // A caller that has seen the previous job's final status must not be refused.
         std::unique_lock lock(mutex_);
         changed_.wait(lock, [&] { return state_ != State::Finishing; });
         if (state_ != State::Idle) return std::nullopt;

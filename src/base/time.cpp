@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "base/ascii.h"
+
 namespace qv {
 namespace {
 
@@ -55,7 +57,7 @@ public:
         return number;
     }
 
-    bool at_digit() const { return !rest_.empty() && rest_[0] >= '0' && rest_[0] <= '9'; }
+    bool at_digit() const { return !rest_.empty() && is_ascii_digit(rest_[0]); }
     bool at(char character) const { return rest_.starts_with(character); }
 
     void end() {

@@ -4,7 +4,7 @@
 #include <cerrno>
 #include <filesystem>
 
-#include "base/error_context.h"
+#include "base/error_prefix.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "base/pattern.h"
@@ -131,7 +131,7 @@ std::uint64_t fetch(const MapDownload& download, TemporaryFile& file,
     const net::HttpResponse response = client.download(
         download.url,
         [&](std::string_view chunk) {
-            with_context("Write failed", [&] { file.write(chunk); });
+            with_error_prefix("Write failed", [&] { file.write(chunk); });
             size += chunk.size();
         },
         {.on_redirect = [&](const std::string& url) { check_url(url, download.allowed_hosts); },
@@ -161,11 +161,11 @@ sync::response::MapDownloaded download_map_pk3(const MapDownload& download,
 
     log::info("Downloading .pk3", {{"url", download.url}, {"dest", target.string()}});
     const fs::path temporary = directory / fmt::format(".qv-{}.part", random_text(12));
-    TemporaryFile file = with_context("Cannot create " + temporary.string(),
-                                      [&] { return TemporaryFile(temporary); });
+    TemporaryFile file = with_error_prefix("Cannot create " + temporary.string(),
+                                           [&] { return TemporaryFile(temporary); });
     const std::uint64_t size = fetch(download, file, stop);
-    with_context("Flush failed", [&] { file.finish(0644); });
-    if (!with_context("Rename failed", [&] { return file.rename_if_absent(target); })) {
+    with_error_prefix("Flush failed", [&] { file.finish(0644); });
+    if (!with_error_prefix("Rename failed", [&] { return file.rename_if_absent(target); })) {
         throw already_exists;
     }
     log::info("Downloaded .pk3 into game server", {{"path", target.string()}, {"size", size}});

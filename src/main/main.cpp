@@ -20,26 +20,26 @@ int main(int argc, char** argv) try {
     qv::log::info(fmt::format("Quorvane v{} (build {})", qv::version(), qv::build_hash()));
     qv::log::info(std::string(52, '='));
 
-    const qv::CommandLine given = qv::read_command_line(argc, argv);
-    if (given.build_hash) {
+    const qv::CommandLine arguments = qv::read_command_line(argc, argv);
+    if (arguments.build_hash) {
         fmt::print("{}\n", qv::build_hash());
         return 0;
     }
 
-    const qv::QuorvaneConfig config = qv::load_config(given);
+    const qv::QuorvaneConfig config = qv::load_config(arguments);
     qv::update::startup_update_check(config.update);
-    switch (given.mode) {
+    switch (arguments.mode) {
         case qv::RunMode::Standalone:
-            qv::run_standalone(config, given.config);
+            qv::run_standalone(config, arguments.config);
             break;
         case qv::RunMode::Master:
-            qv::run_master(config, given.config);
+            qv::run_master(config, arguments.config);
             break;
         case qv::RunMode::Client:
-            qv::run_client(config, given.config);
+            qv::run_client(config, arguments.config);
             break;
         case qv::RunMode::Hub:
-            qv::run_hub(config, given.config);
+            qv::run_hub(config, arguments.config);
             break;
     }
     return 0;

@@ -12,23 +12,23 @@
 namespace qv {
 
 CommandLine read_command_line(int argc, char** argv) {
-    CommandLine given;
-    std::string mode(record::word(given.mode));
+    CommandLine arguments;
+    std::string mode(record::word(arguments.mode));
 
     CLI::App app("Game server administration bot", "quorvane");
-    app.add_option("CONFIG", given.config, "Path to the configuration file")
+    app.add_option("CONFIG", arguments.config, "Path to the configuration file")
         ->type_name("")
         ->capture_default_str();
     app.add_option("--mode", mode, "Run mode: standalone (default), master, or client")
         ->type_name("MODE")
         ->capture_default_str();
-    app.add_flag("--build-hash", given.build_hash, "Print the build hash and exit")
+    app.add_flag("--build-hash", arguments.build_hash, "Print the build hash and exit")
         ->disable_flag_override();
 
     try {
         app.parse(argc, argv);
-        given.mode = parse_run_mode(mode);
-        return given;
+        arguments.mode = parse_run_mode(mode);
+        return arguments;
     } catch (const CLI::CallForHelp&) {
         fmt::print("{}", app.help());
         std::exit(0);
@@ -42,26 +42,26 @@ CommandLine read_command_line(int argc, char** argv) {
     }
 }
 
-QuorvaneConfig load_config(const CommandLine& given) {
-    const std::string_view mode = record::word(given.mode);
+QuorvaneConfig load_config(const CommandLine& arguments) {
+    const std::string_view mode = record::word(arguments.mode);
     log::info("Run mode", {{"mode", mode}});
 
     QuorvaneConfig config;
     try {
-        config = QuorvaneConfig::from_file(given.config);
+        config = QuorvaneConfig::from_file(arguments.config);
     } catch (const std::exception& error) {
         log::error("Failed to load configuration",
-                   {{"path", given.config}, {"error", error.what()}});
+                   {{"path", arguments.config}, {"error", error.what()}});
         fmt::print(stderr,
                    "ERROR: Could not load config file '{}': {}\n"
                    "Usage: quorvane [--mode standalone|master|client] [config.toml]\n",
-                   given.config, error.what());
+                   arguments.config, error.what());
         std::exit(1);
     }
     log::info("Configuration loaded", {{"bot", config.quorvane.bot_name}});
 
     try {
-        config.validate_for_mode(given.mode);
+        config.validate_for_mode(arguments.mode);
     } catch (const std::exception& error) {
         log::error("Configuration validation failed", {{"mode", mode}, {"error", error.what()}});
         fmt::print(stderr, "ERROR: {}\n", error.what());

@@ -19,6 +19,6 @@ CommandLine read_command_line(int argc, char** argv);
 
 // Loads the file and validates it for the run mode. On error it exits with status 1, reporting to
 // both the log and standard error, which no log filter hides.
-QuorvaneConfig load_config(const CommandLine& given);
+QuorvaneConfig load_config(const CommandLine& arguments);
 
 }  // namespace qv

@@ -18,7 +18,7 @@ std::optional<std::int64_t> parse_size(std::string_view text);
 
 // One entry for each link to a ".pk3" file in the listed directory, in page order. `url` is the
 // listing's address and ends in "/". Throws Error when the page exceeds the pattern limits: a
-// partial result would remove maps from the catalogue.
+// partial result would remove maps from the catalog.
 std::vector<MapRepoEntry> parse_listing(std::string_view html, std::string_view url, Time seen_at);
 
 // Sorts by file name and keeps the first entry of each name.

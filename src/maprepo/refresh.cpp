@@ -57,8 +57,8 @@ RefreshSummary refresh_all(Storage& storage, const std::vector<std::string>& sou
     if (stop.stop_requested()) return summary;
 
     // An older refresh that wrote between this upsert and this prune would lose its entries to it.
-    static std::mutex catalogue_mutex;
-    const std::lock_guard lock(catalogue_mutex);
+    static std::mutex catalog_mutex;
+    const std::lock_guard lock(catalog_mutex);
     try {
         summary.upserted = storage.upsert_map_repo_entries(entries);
     } catch (const StorageError& error) {

@@ -9,7 +9,7 @@
 
 #include "storage/storage.h"
 
-// Keeps the store's catalogue of downloadable maps in step with the map repositories.
+// Keeps the store's catalog of downloadable maps in step with the map repositories.
 namespace qv::maprepo {
 
 struct RefreshSummary {
@@ -21,7 +21,7 @@ struct RefreshSummary {
 
 // Reads the sources in order; the first one that offers a file wins. Entries that no source listed
 // are deleted, unless every source failed. Errors are logged, not thrown. After a stop request the
-// catalogue stays as it is. Several refreshes may run at once.
+// catalog stays as it is. Several refreshes may run at once.
 RefreshSummary refresh_all(Storage& storage, const std::vector<std::string>& sources,
                            const std::stop_token& stop = {});
 

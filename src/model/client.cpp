@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/ascii.h"
 #include "base/text.h"
 #include "model/level.h"
 
@@ -29,8 +30,7 @@ Team team_from_game(std::string_view text) {
 }
 
 std::optional<std::int64_t> slot_number(std::string_view cid) {
-    const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
-    if (cid.size() > 3 || !std::ranges::all_of(cid, is_digit)) return std::nullopt;
+    if (cid.size() > 3 || !std::ranges::all_of(cid, is_ascii_digit)) return std::nullopt;
     return parse_number<std::int64_t>(cid);
 }
 

@@ -4,6 +4,7 @@
 
 #include <memory>
 
+#include "base/ascii.h"
 #include "base/error.h"
 #include "base/text.h"
 
@@ -44,9 +45,8 @@ Url parse_url(const std::string& text) {
 std::string url_encode(std::string_view text) {
     std::string encoded;
     for (const unsigned char byte : text) {
-        const bool unreserved = (byte >= '0' && byte <= '9') || (byte >= 'A' && byte <= 'Z') ||
-                                (byte >= 'a' && byte <= 'z') || byte == '-' || byte == '.' ||
-                                byte == '_' || byte == '~';
+        const bool unreserved = is_ascii_alphanumeric(static_cast<char>(byte)) || byte == '-' ||
+                                byte == '.' || byte == '_' || byte == '~';
         if (unreserved) {
             encoded += static_cast<char>(byte);
         } else {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/ascii.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "record/plain.h"
@@ -23,8 +24,7 @@ void read_integer(const Shape& shape, std::string_view text, void* target) {
     const bool is_signed = shape.form == Shape::Form::Signed;
     const bool is_negative = is_signed && text[0] == '-';
     const std::string_view digits = text.substr(is_negative || text[0] == '+' ? 1 : 0);
-    if (digits.empty() ||
-        !std::ranges::all_of(digits, [](char c) { return c >= '0' && c <= '9'; })) {
+    if (digits.empty() || !std::ranges::all_of(digits, is_ascii_digit)) {
         fail_parse("invalid digit found in string");
     }
     const auto number = parse_number<std::uint64_t>(digits);

@@ -15,10 +15,10 @@ namespace {
 std::filesystem::path password_file(const AppState& app) {
     constexpr std::string_view scheme = "sqlite://";
     const std::string& database = app.config.quorvane.database;
-    const bool has_folder = database.starts_with(scheme) && !database.ends_with(":memory:");
-    const std::filesystem::path neighbour =
-        has_folder ? database.substr(scheme.size()) : app.config_path;
-    return neighbour.parent_path() / "initial-admin-password";
+    const bool is_file_database = database.starts_with(scheme) && !database.ends_with(":memory:");
+    const std::filesystem::path sibling =
+        is_file_database ? database.substr(scheme.size()) : app.config_path;
+    return sibling.parent_path() / "initial-admin-password";
 }
 
 }  // namespace

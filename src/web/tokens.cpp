@@ -1,6 +1,5 @@
 #include "web/tokens.h"
 
-#include <openssl/crypto.h>
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
 
@@ -8,6 +7,7 @@
 #include "base/random.h"
 #include "base/time.h"
 #include "model/accounts.h"
+#include "net/sha256.h"
 #include "record/json.h"
 
 namespace qv::web {
@@ -22,7 +22,7 @@ struct Header {
               QV_FIELD(alg));
 };
 
-constexpr std::string_view letters =
+constexpr std::string_view base64url_alphabet =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
 
 std::string base64url(std::string_view bytes) {
@@ -31,9 +31,10 @@ std::string base64url(std::string_view bytes) {
     int count = 0;
     for (const unsigned char byte : bytes) {
         bits = bits << 8 | byte;
-        for (count += 8; count >= 6; count -= 6) text += letters[bits >> (count - 6) & 63];
+        for (count += 8; count >= 6; count -= 6)
+            text += base64url_alphabet[bits >> (count - 6) & 63];
     }
-    if (count > 0) text += letters[bits << (6 - count) & 63];
+    if (count > 0) text += base64url_alphabet[bits << (6 - count) & 63];
     return text;
 }
 
@@ -41,8 +42,8 @@ std::optional<std::string> from_base64url(std::string_view text) {
     std::string bytes;
     std::uint32_t bits = 0;
     int count = 0;
-    for (const char letter : text) {
-        const auto value = letters.find(letter);
+    for (const char digit : text) {
+        const auto value = base64url_alphabet.find(digit);
         if (value == std::string_view::npos) return std::nullopt;
         bits = bits << 6 | static_cast<std::uint32_t>(value);
         count += 6;
@@ -95,11 +96,7 @@ std::optional<Claims> Tokens::check(std::string_view token) const {
     if (first == std::string_view::npos || first == second) return std::nullopt;
 
     const std::string expected = signature(token.substr(0, second));
-    const std::string_view given = token.substr(second + 1);
-    if (given.size() != expected.size() ||
-        CRYPTO_memcmp(given.data(), expected.data(), expected.size()) != 0) {
-        return std::nullopt;
-    }
+    if (!net::constant_time_equal(token.substr(second + 1), expected)) return std::nullopt;
     const auto header = read_part<Header>(token.substr(0, first));
     if (!header || header->alg != "HS256") return std::nullopt;
     const auto claims = read_part<Claims>(token.substr(first + 1, second - first - 1));

@@ -38,7 +38,7 @@ std::optional<fs::path> allowed_config_path(const fs::path& path) {
 }
 
 // Compares components, without resolving anything.
-bool starts_with(const fs::path& path, const fs::path& directory) {
+bool has_path_prefix(const fs::path& path, const fs::path& directory) {
     const fs::path prefix = directory.has_filename() ? directory : directory.parent_path();
     return std::ranges::mismatch(prefix, path).in1 == prefix.end();
 }
@@ -105,7 +105,7 @@ response::DirectoryListing handle(const request::BrowseFiles& request, HandlerCo
     const auto names_root = [&](const fs::path& root) {
         std::error_code ignored;
         const fs::path target = fs::canonical(root, ignored);
-        return starts_with(asked, root) || (!target.empty() && starts_with(asked, target));
+        return has_path_prefix(asked, root) || (!target.empty() && has_path_prefix(asked, target));
     };
     if (std::ranges::none_of(roots, names_root)) {
         throw Error("Access denied: path must be under home directory or known game directories");

@@ -1,7 +1,6 @@
 #include "sync/handlers/wizard.h"
 
-#include <cctype>
-
+#include "base/ascii.h"
 #include "base/error.h"
 #include "base/home.h"
 #include "base/log.h"
@@ -25,7 +24,7 @@ using Siblings = std::vector<host::SiblingInstance>;
 // "my-server-1" for "My Server #1!".
 std::string slug_from_name(std::string name) {
     for (char& c : name) {
-        if (!std::isalnum(static_cast<unsigned char>(c))) c = ' ';
+        if (!is_ascii_alphanumeric(c)) c = ' ';
     }
     const auto parts = qv::words(name);
     return lower(join({parts.begin(), parts.end()}, "-"));

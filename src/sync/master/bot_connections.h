@@ -20,7 +20,7 @@ enum class SendResult { Queued, NotConnected, Failed };
 // The bots that hold their websocket open, by server id. Thread-safe.
 class BotConnections {
 public:
-    // `send_timeout` limits the wait for room in a bot's outgoing queue.
+    // `send_timeout` limits the wait for space in a bot's outgoing queue.
     BotConnections(Storage& storage, std::chrono::nanoseconds send_timeout)
         : storage_(storage), send_timeout_(send_timeout) {}
 

@@ -45,7 +45,7 @@ private:
     mutable std::array<std::mutex, 64> registration_mutexes_;
 };
 
-// The URL of the internal API as new bots and hubs are told it.
+// The URL of the internal API that new bots and hubs are given.
 std::string master_sync_url(const std::string& public_ip, const MasterSection& config);
 
 }  // namespace qv::sync

@@ -63,7 +63,7 @@ public:
     using Id = Storage::Id;
     using HubTicket = RequestQueue<HubAction, HubResponse>::Ticket;
 
-    // `send_timeout` limits the wait for room in a bot's websocket queue.
+    // `send_timeout` limits the wait for space in a bot's websocket queue.
     explicit Master(Storage& store, std::chrono::nanoseconds send_timeout = std::chrono::seconds(5))
         : storage(store), connections(store, send_timeout) {}
 

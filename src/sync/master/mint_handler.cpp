@@ -12,7 +12,7 @@ namespace {
 
 // Runs one step. Its Error is answered with 500, the label and the error's message.
 template <class Step>
-auto labelled(std::string_view label, Step step) try {
+auto run_step_or_500(std::string_view label, Step step) try {
     return step();
 } catch (const Error& error) {
     throw net::RequestError(500, "{}: {}", label, error.what());
@@ -87,9 +87,11 @@ Response handle_mint_client_cert(const Call& call) {
     if (!hub) return Response::text(404, "Unknown hub_id");
 
     const MasterSection& config = call.options.config;
-    const std::string ca_cert = labelled("read CA cert", [&] { return read_file(config.ca_cert); });
-    const std::string ca_key = labelled("read CA key", [&] { return read_file(config.ca_key); });
-    const net::CertFiles minted = labelled("mint cert", [&] {
+    const std::string ca_cert =
+        run_step_or_500("read CA cert", [&] { return read_file(config.ca_cert); });
+    const std::string ca_key =
+        run_step_or_500("read CA key", [&] { return read_file(config.ca_key); });
+    const net::CertFiles minted = run_step_or_500("mint cert", [&] {
         return net::generate_client_cert(ca_cert, ca_key,
                                          fmt::format("hub:{}:{}", hub->id, request.slug));
     });
@@ -103,7 +105,7 @@ Response handle_mint_client_cert(const Call& call) {
     server.cert_fingerprint = minted.fingerprint;
     server.hub_id = hub->id;
     server.slug = request.slug;
-    server.id = labelled("save server", [&] { return call.storage().save_server(server); });
+    server.id = run_step_or_500("save server", [&] { return call.storage().save_server(server); });
 
     return json(MintClientCertResponse{server.id, ca_cert, minted.cert_pem, minted.key_pem,
                                        master_sync_url(call.options.public_ip, config)});

@@ -4,7 +4,7 @@
 namespace qv::web {
 namespace {
 
-std::string catalogue() {
+std::string command_catalog() {
     Json commands = Json::array();
     for (const Command& command : all_commands()) {
         commands.push_back({{"name", command.name()},
@@ -17,7 +17,7 @@ std::string catalogue() {
 }
 
 Response list_commands(const Call&) {
-    static const std::string text = catalogue();
+    static const std::string text = command_catalog();
     Response response = json_body({});
     response.static_body = text;
     return response;

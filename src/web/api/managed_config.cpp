@@ -131,7 +131,7 @@ RouteTable managed_config_routes() {
         {"PUT", "/servers/:id/config", AdminOnly, update_server_config,
          "Replace a bot's configuration"},
         {"GET", "/servers/:id/plugins", AdminOnly, server_list_plugins,
-         "A bot's stored plugin entries and the catalogue"},
+         "A bot's stored plugin entries and the catalog"},
         {"PUT", "/servers/:id/plugins/:plugin_name", AdminOnly, server_update_plugin,
          "Enable, disable or configure a bot's plugin"},
     };

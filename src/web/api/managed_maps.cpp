@@ -14,7 +14,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-MapRepoEntry catalogue_entry(const Call& call, const std::string& filename) try {
+MapRepoEntry find_repo_entry(const Call& call, const std::string& filename) try {
     const auto entry = call.storage().get_map_repo_entry(filename);
     if (!entry) throw CommandFailure(404, "'{}' not found in map repo cache", filename);
     return *entry;
@@ -58,7 +58,7 @@ Response server_import_map(const Call& call) {
     const auto body = call.body<ImportMapBody>();
     const auto& repository = call.app.config.map_repo;
     if (!repository.enabled) throw CommandFailure(400, "map_repo is disabled in config");
-    const MapRepoEntry entry = catalogue_entry(call, body.filename);
+    const MapRepoEntry entry = find_repo_entry(call, body.filename);
 
     log::info("Import map onto server",
               {{"server_id", bot.id()}, {"filename", entry.filename}, {"url", entry.source_url}});

@@ -75,11 +75,10 @@ Response refresh_map_repo(const Call& call) {
 RouteTable map_repo_routes() {
     using enum Guard;
     static constexpr Route routes[] = {
-        {"GET", "/map-repo", AuthUser, search_map_repo,
-         "Search the catalogue of downloadable maps"},
-        {"GET", "/map-repo/status", AuthUser, map_repo_status, "Sources and size of the catalogue"},
+        {"GET", "/map-repo", AuthUser, search_map_repo, "Search the catalog of downloadable maps"},
+        {"GET", "/map-repo/status", AuthUser, map_repo_status, "Sources and size of the catalog"},
         {"POST", "/map-repo/refresh", AdminOnly, refresh_map_repo,
-         "Start a refresh of the catalogue"},
+         "Start a refresh of the catalog"},
     };
     return routes;
 }

@@ -1,9 +1,8 @@
-#include <openssl/crypto.h>
-
 #include "base/file.h"
 #include "base/log.h"
 #include "base/random.h"
 #include "net/certificates.h"
+#include "net/sha256.h"
 #include "sync/master/internal_api.h"
 #include "web/route.h"
 
@@ -70,7 +69,7 @@ struct PairResponse {
 
 // Runs one step. Its Error becomes a 500 that says what failed and why.
 template <class Step>
-auto attempt(std::string_view what, Step step) {
+auto run_step_or_500(std::string_view what, Step step) {
     try {
         return step();
     } catch (const Error& error) {
@@ -81,7 +80,7 @@ auto attempt(std::string_view what, Step step) {
 // Without a token, quick-connect is switched off.
 void persist_quick_connect(const Call& call, const std::optional<std::string>& token,
                            const std::optional<std::string>& expiry) {
-    attempt("persist config", [&] {
+    run_step_or_500("persist config", [&] {
         rewrite_config(call.app.config_path, [&](Json& file) {
             if (!file.contains("master") || !file["master"].is_object()) {
                 if (token) throw Error("the file has no [master] table");
@@ -150,8 +149,7 @@ void check_token(const MasterSection& master, const PairRequest& request) {
     }
     const std::string expected = master.quick_connect_token.value_or("");
     if (expected.empty()) throw Failure(403, "No quick-connect token configured");
-    if (request.token.size() != expected.size() ||
-        CRYPTO_memcmp(request.token.data(), expected.data(), expected.size()) != 0) {
+    if (!net::constant_time_equal(request.token, expected)) {
         log::warn("Quick-connect pairing failed: invalid token", {{"address", request.address}});
         throw Failure(401, "Invalid quick-connect token");
     }
@@ -172,13 +170,14 @@ Row paired_row(const PairRequest& request, const std::string& fingerprint) {
 
 Storage::Id save_row(Storage& storage, const PairRequest& request, const std::string& fingerprint) {
     if (request.client_kind == ClientKind::Hub) {
-        return attempt("register hub",
-                       [&] { return storage.save_hub(paired_row<Hub>(request, fingerprint)); });
+        return run_step_or_500("register hub", [&] {
+            return storage.save_hub(paired_row<Hub>(request, fingerprint));
+        });
     }
     auto server = paired_row<GameServer>(request, fingerprint);
     server.port = request.port;
     server.config_version = 1;
-    return attempt("register server", [&] { return storage.save_server(server); });
+    return run_step_or_500("register server", [&] { return storage.save_server(server); });
 }
 
 void record_pairing(const Call& call, const PairRequest& request, const PairResponse& paired) {
@@ -204,9 +203,11 @@ Response pair_client(const Call& call) {
     check_token(master, request);
 
     const bool is_hub = request.client_kind == ClientKind::Hub;
-    const std::string ca_cert = attempt("read CA cert", [&] { return read_file(master.ca_cert); });
-    const std::string ca_key = attempt("read CA key", [&] { return read_file(master.ca_key); });
-    const net::CertFiles minted = attempt("generate client cert", [&] {
+    const std::string ca_cert =
+        run_step_or_500("read CA cert", [&] { return read_file(master.ca_cert); });
+    const std::string ca_key =
+        run_step_or_500("read CA key", [&] { return read_file(master.ca_key); });
+    const net::CertFiles minted = run_step_or_500("generate client cert", [&] {
         return net::generate_client_cert(ca_cert, ca_key,
                                          (is_hub ? "hub:" : "") + request.server_name);
     });

@@ -2,7 +2,6 @@
 // QV_BENCH_ARCHIVE_MB sets the archive's size (default 600).
 #include <benchmark/benchmark.h>
 #include <netinet/in.h>
-#include <sys/resource.h>
 #include <sys/socket.h>
 
 #include <array>
@@ -18,6 +17,7 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "host/game_download.h"
+#include "support/memory_usage.h"
 #include "support/temp_dir.h"
 
 namespace {
@@ -97,21 +97,15 @@ const std::string& archive_url() {
     return mirror.url();
 }
 
-double peak_memory_megabytes() {
-    rusage usage{};
-    getrusage(RUSAGE_SELF, &usage);
-    return static_cast<double>(usage.ru_maxrss) / 1024;
-}
-
 void download_and_extract(benchmark::State& state) {
     const log::Capture quiet;
     const std::vector<host::UrtMirror> mirrors = {{archive_url(), megabyte}};
-    const double before = peak_memory_megabytes();
+    const double before = test::peak_resident_megabytes();
     for (auto _ : state) {
         const test::TempDir target;
         host::download_and_extract_game(mirrors, target / "game", target / "cache");
     }
-    state.counters["extra_memory_MB"] = peak_memory_megabytes() - before;
+    state.counters["extra_memory_MB"] = test::peak_resident_megabytes() - before;
 }
 BENCHMARK(download_and_extract)->Iterations(3)->UseRealTime()->Unit(benchmark::kMillisecond);
 

@@ -21,6 +21,7 @@
 #include "storage/create_storage.h"
 #include "support/game_server.h"
 #include "support/match.h"
+#include "support/memory_usage.h"
 #include "support/temp_dir.h"
 
 namespace qv {
@@ -57,14 +58,6 @@ void play_a_day(const std::filesystem::path& log, int bot) {
     server.write_log(fmt::format("say: 0 Referee: {}", end_of_day));
 }
 
-double megabytes_used() {
-    std::ifstream statm("/proc/self/statm");
-    long total = 0;
-    long resident = 0;
-    statm >> total >> resident;
-    return static_cast<double>(resident * ::sysconf(_SC_PAGESIZE)) / 1e6;
-}
-
 // Counts the log from that offset on, to compare with the bot's results.
 Counts count_log(const std::filesystem::path& log, std::uintmax_t start, const BotContext& bot,
                  int& line_count) {
@@ -99,7 +92,7 @@ int run_bot(const std::filesystem::path& directory, const std::filesystem::path&
     std::atomic<double> most_later = 0;
     const std::jthread meter = start_thread("meter", [&](const std::stop_token& stop) {
         while (sleep_for(500ms, stop)) {
-            const double now = megabytes_used();
+            const double now = test::resident_megabytes();
             auto& most = Clock::now() - start < 1min ? first_minute : most_later;
             most = std::max<double>(most, now);
         }

@@ -20,6 +20,7 @@
 #include "net/websocket_client.h"
 #include "record/json.h"
 #include "storage/create_storage.h"
+#include "support/memory_usage.h"
 #include "sync/protocol/message.h"
 
 namespace qv {
@@ -149,12 +150,6 @@ double processor_seconds(pid_t process) {
     return static_cast<double>(ticks) / static_cast<double>(sysconf(_SC_CLK_TCK));
 }
 
-double peak_megabytes(pid_t process) {
-    const std::string status = read_file(fmt::format("/proc/{}/status", process));
-    const auto fields = words(std::string_view(status).substr(status.find("VmHWM:")));
-    return *parse_number<int>(fields.at(1)) / 1024.0;
-}
-
 // The simulated bots need more descriptors than the usual soft limit of 1024.
 void raise_descriptor_limit() {
     rlimit limit{};
@@ -196,7 +191,7 @@ void fleet(benchmark::State& state) {
     static const double first_cost = cores / size;
     state.counters["cores"] = cores;
     state.counters["cost_ratio"] = cores / size / first_cost;
-    state.counters["peak_MB"] = peak_megabytes(process);
+    state.counters["peak_MB"] = test::peak_resident_megabytes(process);
     const std::string output = master.program().output();
 
     for (std::jthread& bot : bots) bot.request_stop();

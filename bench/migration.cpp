@@ -3,21 +3,21 @@
 #include "storage/migration.h"
 
 #include <benchmark/benchmark.h>
-#include <sys/resource.h>
 
 #include "storage/create_storage.h"
 #include "storage/sqlite/connection.h"
 #include "support/mariadb.h"
+#include "support/memory_usage.h"
 #include "support/temp_dir.h"
 
 namespace qv {
 namespace {
 
 void copies_chat_lines(benchmark::State& state) {
-    const test::TempDir folder;
-    const auto source = create_storage("sqlite://" + (folder / "store.db").string());
+    const test::TempDir directory;
+    const auto source = create_storage("sqlite://" + (directory / "store.db").string());
     const auto player = source->save_client(Client("guid", "anna"));
-    sql::SqliteConnection(folder / "store.db")
+    sql::SqliteConnection(directory / "store.db")
         .execute(
             "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ?) "
             "INSERT INTO chat_messages (client_id, client_name, message) "
@@ -27,9 +27,7 @@ void copies_chat_lines(benchmark::State& state) {
 
     for (auto _ : state) copy_to_mysql(*source, target);
 
-    rusage usage{};
-    getrusage(RUSAGE_SELF, &usage);
-    const double peak_megabytes = static_cast<double>(usage.ru_maxrss) / 1024;
+    const double peak_megabytes = test::peak_resident_megabytes();
     state.counters["peak_MB"] = peak_megabytes;
     state.SetItemsProcessed(state.range(0));
     if (peak_megabytes >= 100) state.SkipWithError("used 100 MB of memory or more");

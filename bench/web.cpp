@@ -20,6 +20,7 @@
 #include "model/accounts.h"
 #include "net/http_server.h"
 #include "storage/create_storage.h"
+#include "support/memory_usage.h"
 #include "web/router.h"
 
 namespace {
@@ -72,14 +73,6 @@ std::vector<Descriptor> ask_often(std::size_t times, std::uint16_t port,
     return connections;
 }
 
-double resident_megabytes() {
-    const std::string status = read_file("/proc/self/status");
-    for (const std::string_view line : lines(status)) {
-        if (line.starts_with("VmRSS:")) return std::stod(std::string(words(line)[1])) / 1024;
-    }
-    return 0;
-}
-
 void run() {
     const auto store = create_storage("sqlite://:memory:");
     const Broadcast<Event> events(256);
@@ -122,7 +115,7 @@ void run() {
         fmt::print("While 200 requests wait: {:.0f}/s ({})\n", ours.per_second, ours.latency);
     }
 
-    const double before = resident_megabytes();
+    const double before = test::resident_megabytes();
     const auto idle =
         ask_often(1000, server.port(), "GET /api/v1/none HTTP/1.1\r\nHost: localhost\r\n\r\n");
     const auto feeds = ask_often(
@@ -132,7 +125,7 @@ void run() {
                     "Sec-WebSocket-Key: cXVvcnZhbmUtdGVzdC1rZQ==\r\n\r\n",
                     token));
     fmt::print("2000 idle connections, half of them live feeds: {:.1f} MB\n",
-               resident_megabytes() - before);
+               test::resident_megabytes() - before);
 }
 
 }  // namespace

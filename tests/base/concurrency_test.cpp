@@ -68,7 +68,7 @@ TEST(Queue, close_wakes_waiting_threads) {
     empty.close();
 }
 
-TEST(Broadcast, tells_a_slow_reader_what_it_missed) {
+TEST(Broadcast, reports_the_missed_count_to_a_slow_reader) {
     Broadcast<int> broadcast(3);
     broadcast.send(0);
     auto quick = broadcast.subscribe();

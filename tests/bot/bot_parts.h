@@ -30,8 +30,8 @@ struct BotParts {
 
     GameServer server;
     RconClient rcon = server.unpaced_client();
-    TempDir folder;
-    std::string database = "sqlite://" + (folder / "bot.db").string();
+    TempDir directory;
+    std::string database = "sqlite://" + (directory / "bot.db").string();
     std::unique_ptr<Storage> storage = create_storage(database);
     EventRegistry events;
     UrbanTerrorParser parser{rcon, events};

@@ -25,7 +25,7 @@ protected:
     }
     void run_sql(const std::string& statement) const {
         sqlite3* connection = nullptr;
-        sqlite3_open((folder / "bot.db").c_str(), &connection);
+        sqlite3_open((directory / "bot.db").c_str(), &connection);
         sqlite3_exec(connection, statement.c_str(), nullptr, nullptr, nullptr);
         sqlite3_close(connection);
     }

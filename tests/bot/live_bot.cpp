@@ -103,7 +103,7 @@ private:
 }  // namespace
 
 LiveBot::LiveBot(int players, RconTiming timing)
-    : storage_(create_storage("sqlite://" + (folder_ / "bot.db").string())) {
+    : storage_(create_storage("sqlite://" + (directory_ / "bot.db").string())) {
     Client admin(guid_of(0), "Admin");
     admin.group_bits = bits_of_level(level::super_admin);
     storage_->save_client(admin);
@@ -112,7 +112,7 @@ LiveBot::LiveBot(int players, RconTiming timing)
     QuorvaneConfig config;
     config.server.game_log = server.log_path().string();
     config.plugins = {
-        {.name = "chatlogger", .settings = Json{{"log_dir", (folder_ / "chat").string()}}},
+        {.name = "chatlogger", .settings = Json{{"log_dir", (directory_ / "chat").string()}}},
         {.name = "makeroom", .enabled = false}};  // it would kick a player nobody asked for
     bot_ =
         std::make_unique<Bot>(config, "", RconClient(server.address(), server.password(), timing),

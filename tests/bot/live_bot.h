@@ -29,7 +29,7 @@ public:
     GameServer server{{.max_clients = 32}};
 
 private:
-    TempDir folder_;
+    TempDir directory_;
     int players_seen_ = 0;
     std::unique_ptr<Storage> storage_;
     std::unique_ptr<Bot> bot_;

@@ -15,6 +15,7 @@
 #include "support/mariadb.h"
 #include "support/paths.h"
 #include "support/program.h"
+#include "support/standalone_config.h"
 
 // Changes made in the web interface that take effect when the executable is started again.
 namespace qv {
@@ -28,14 +29,12 @@ class Configuration : public testing::Test {
 protected:
     Configuration() {
         replace_file(
-            file, fmt::format("[quorvane]\nbot_name = 'b'\ndatabase = '{}'\nlogfile = ''\n"
-                              "[server]\npublic_ip = '127.0.0.1'\nport = {}\nrcon_password = '{}'\n"
-                              "game_log = '{}'\ndelay = 0.05\n[update]\nenabled = false\n"
-                              "[web]\nenabled = true\nbind_address = '127.0.0.1'\nport = 0\n"
-                              "jwt_secret = 'signing key'\nadmin_password = 'first password'\n"
-                              "[[plugins]]\nname = 'chatlogger'\nsettings = {{ log_dir = '{}' }}\n",
-                              database, game.port(), game.password(), game.log_path().string(),
-                              directory.path().string()));
+            file,
+            test::standalone_config(game, database) +
+                fmt::format("[web]\nenabled = true\nbind_address = '127.0.0.1'\nport = 0\n"
+                            "jwt_secret = 'signing key'\nadmin_password = 'first password'\n"
+                            "[[plugins]]\nname = 'chatlogger'\nsettings = {{ log_dir = '{}' }}\n",
+                            directory.path().string()));
     }
 
     // Starts the bot, or stops and starts it, and signs in.

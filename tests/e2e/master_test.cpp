@@ -77,12 +77,12 @@ TEST(MasterMode, a_bot_registers_and_is_asked_for_its_maps) {
 
 TEST(MasterMode, a_paired_hub_mints_a_certificate_that_registers_as_the_minted_server) {
     MasterProcess master;
-    const TempDir folder;
-    const Paired first = master.pair("first", "server", folder.path());
+    const TempDir directory;
+    const Paired first = master.pair("first", "server", directory.path());
     EXPECT_EQ(master.internal_api(first.files).post("/register", registration(first.files)).json(),
               Json({{"server_id", first.id}, {"config_version", 1}}));
 
-    const Paired paired = master.pair("edge", "hub", folder.path());
+    const Paired paired = master.pair("edge", "hub", directory.path());
     const ApiClient hub = master.internal_api(paired.files);
     EXPECT_EQ(hub.post("/hub/register", hub_registration(paired.files)).json()["hub_id"],
               paired.id);
@@ -96,13 +96,13 @@ TEST(MasterMode, a_paired_hub_mints_a_certificate_that_registers_as_the_minted_s
     EXPECT_EQ(minted["master_sync_url"], master.sync_url());
     EXPECT_EQ(minted["server_id"], 2);
 
-    const Certificates::Pair files{folder / "minted.pem", folder / "minted.key"};
+    const Certificates::Pair files{directory / "minted.pem", directory / "minted.key"};
     replace_file(files.certificate, minted["client_cert"].get<std::string>());
     replace_file(files.key, minted["client_key"].get<std::string>());
-    replace_file(folder / "ca.pem", minted["ca_cert"].get<std::string>());
-    EXPECT_EQ(
-        run_process({"openssl", "verify", "-CAfile", folder / "ca.pem", files.certificate}).status,
-        0);
+    replace_file(directory / "ca.pem", minted["ca_cert"].get<std::string>());
+    EXPECT_EQ(run_process({"openssl", "verify", "-CAfile", directory / "ca.pem", files.certificate})
+                  .status,
+              0);
 
     master.restart();
     master.expect_output("Master server running");

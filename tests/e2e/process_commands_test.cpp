@@ -1,4 +1,3 @@
-#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <cstdlib>
@@ -9,6 +8,7 @@
 #include "support/game_server.h"
 #include "support/paths.h"
 #include "support/program.h"
+#include "support/standalone_config.h"
 #include "support/temp_dir.h"
 
 // The chat commands that act on the process of the bot.
@@ -23,21 +23,10 @@ protected:
     ProcessCommands() { setenv("HOME", game_.log_path().parent_path().c_str(), 1); }
 
     void configure(std::string_view plugins) {
-        replace_file(file_,
-                     fmt::format(R"(
-[quorvane]
-bot_name = "b"
-database = "sqlite://{}"
-logfile = ""
-[server]
-public_ip = "127.0.0.1"
-port = {}
-rcon_password = "{}"
-game_log = "~/{}"
-delay = 0.05
+        const std::string database = "sqlite://" + (directory_ / "bot.db").string();
+        const std::string game_log = "~/" + game_.log_path().filename().string();
+        replace_file(file_, test::standalone_config(game_, database, game_log) + R"(
 [web]
-enabled = false
-[update]
 enabled = false
 [[plugins]]
 name = "spamcontrol"
@@ -48,23 +37,21 @@ enabled = false
 [[plugins]]
 name = "customcommands"
 enabled = false
-{})",
-                                 (folder_ / "bot.db").string(), game_.port(), game_.password(),
-                                 game_.log_path().filename().string(), plugins));
+)" + std::string(plugins));
     }
 
-    // What the bot answers to the owner of the server.
-    std::string ask(std::string_view command, std::chrono::seconds patience = 20s) {
+    // Sends the command as the server's owner and returns the bot's reply.
+    std::string ask(std::string_view command, std::chrono::seconds timeout = 20s) {
         game_.say(0, command);
-        return game_.wait_for_any("tell 0 ", patience);
+        return game_.wait_for_any("tell 0 ", timeout);
     }
 
-    test::TempDir folder_;
-    const std::filesystem::path file_ = folder_ / "quorvane.toml";
+    test::TempDir directory_;
+    const std::filesystem::path file_ = directory_ / "quorvane.toml";
     test::GameServer game_;
 };
 
-TEST_F(ProcessCommands, reload_rebuild_restart_and_end) {
+TEST_F(ProcessCommands, reload_rebuild_restart_and_shut_down) {
     configure("");
     test::Program bot({test::quorvane_executable(), file_.string()});
     ASSERT_TRUE(bot.wait_for("Log tailer active")) << bot.output();

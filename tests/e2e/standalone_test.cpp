@@ -11,6 +11,7 @@
 #include "support/game_server.h"
 #include "support/paths.h"
 #include "support/program.h"
+#include "support/standalone_config.h"
 #include "support/temp_dir.h"
 
 // The executable against a simulated game server.
@@ -25,20 +26,13 @@ using testing::SizeIs;
 
 class Standalone : public testing::Test {
 protected:
-    std::string configuration(bool with_game_log) const {
-        return fmt::format(
-            "[quorvane]\nbot_name = 'b'\ndatabase = '{}'\nlogfile = ''\n"
-            "[server]\npublic_ip = '127.0.0.1'\nport = {}\nrcon_password = '{}'\ndelay = 0.05\n"
-            "{}[update]\nenabled = false\n",
-            database_, server_.port(), server_.password(),
-            with_game_log ? fmt::format("game_log = '{}'\n", server_.log_path().string()) : "");
-    }
-
     // Starts the bot and waits until it is ready.
     std::unique_ptr<test::Program> start(bool with_game_log = true) const {
-        replace_file(folder_ / "bot.toml", configuration(with_game_log));
-        auto bot = std::make_unique<test::Program>(
-            std::vector<std::string>{test::quorvane_executable(), (folder_ / "bot.toml").string()});
+        const std::string game_log = with_game_log ? server_.log_path().string() : "";
+        replace_file(directory_ / "bot.toml",
+                     test::standalone_config(server_, database_, game_log));
+        auto bot = std::make_unique<test::Program>(std::vector<std::string>{
+            test::quorvane_executable(), (directory_ / "bot.toml").string()});
         const bool is_ready =
             bot->wait_for(with_game_log ? "Log tailer active" : "Press Ctrl+C to stop");
         EXPECT_TRUE(is_ready) << bot->output();
@@ -46,11 +40,11 @@ protected:
     }
 
     test::GameServer server_{{.logs_userinfo = false}};
-    test::TempDir folder_;
-    std::string database_ = "sqlite://" + (folder_ / "bot.db").string();
+    test::TempDir directory_;
+    std::string database_ = "sqlite://" + (directory_ / "bot.db").string();
 };
 
-TEST_F(Standalone, greets_a_player_and_knows_him_when_he_returns) {
+TEST_F(Standalone, greets_a_new_and_a_returning_player) {
     const auto bot = start();
     server_.join(3, {.name = "Rico", .guid = "GUID1"});
     EXPECT_TRUE(server_.wait_for("dumpuser 3"));
@@ -72,7 +66,7 @@ TEST_F(Standalone, greets_a_player_and_knows_him_when_he_returns) {
 }
 
 // A player whose "dumpuser" is not answered at first, at the poller's real periods.
-TEST_F(Standalone, finds_a_late_player_and_his_rights) {
+TEST_F(Standalone, identifies_a_late_player_and_applies_stored_rights) {
     const auto storage = create_storage(database_);
     Client admin("GUID1", "Rico");
     admin.group_bits = std::uint64_t{1} << 60;
@@ -86,7 +80,7 @@ TEST_F(Standalone, finds_a_late_player_and_his_rights) {
     EXPECT_TRUE(server_.wait_for("tell 3 ^3Rico ^7is Full Admin (level ^260^7)"));
 
     storage->set_client_group_bits(admin.id, 2);
-    // The poller saves his account after each "dumpuser", and asks for the server info next.
+    // The poller saves the account after each "dumpuser", and asks for the server info next.
     const auto polls = server_.commands("dumpuser 3").size();
     ASSERT_TRUE(server_.wait_for("serverinfo"));  // from the start-up
     ASSERT_TRUE(server_.wait_for("serverinfo", 60s));
@@ -104,12 +98,12 @@ TEST_F(Standalone, shuts_down_in_order_without_a_game_log) {
     EXPECT_THAT(log, HasSubstr("Quorvane shutdown complete"));
 }
 
-TEST_F(Standalone, ends_at_once_with_a_game_log_and_keeps_what_it_stored) {
+TEST_F(Standalone, exits_immediately_with_a_game_log_and_keeps_stored_data) {
     for (const int signal : {SIGINT, SIGTERM}) {
         const auto bot = start();
         const std::string guid = fmt::format("GUID{}", signal);
         server_.join(signal, {.name = "Rico", .guid = guid});
-        server_.say(signal, "!time");  // answered when he has been stored
+        server_.say(signal, "!time");  // answered once the player is stored
         EXPECT_NE(server_.wait_for_any(fmt::format("tell {} ", signal)), "");
         bot->signal(signal);
         EXPECT_EQ(bot->wait(), 128 + signal);

@@ -14,15 +14,16 @@
 #include "support/game_server.h"
 #include "support/paths.h"
 #include "support/program.h"
+#include "support/raw_client.h"
+#include "support/standalone_config.h"
 #include "support/temp_dir.h"
-#include "support/wire.h"
 
 // Attacks on the web listener of a standalone bot that need no account.
 namespace qv {
 namespace {
 
 using namespace std::chrono_literals;
-using test::Wire;
+using test::RawClient;
 
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 constexpr bool is_sanitized = true;
@@ -50,15 +51,10 @@ class WebAbuse : public testing::Test {
 protected:
     void SetUp() override {
         const std::string config = directory_ / "bot.toml";
-        replace_file(
-            config,
-            fmt::format("[quorvane]\nbot_name = 'b'\ndatabase = 'sqlite://{}'\nlogfile = ''\n"
-                        "[server]\npublic_ip = '127.0.0.1'\nport = {}\nrcon_password = '{}'\n"
-                        "delay = 0.05\ngame_log = '{}'\n[update]\nenabled = false\n"
-                        "[web]\nenabled = true\nbind_address = '127.0.0.1'\nport = 0\n"
-                        "admin_password = 'correct'\n",
-                        (directory_ / "bot.db").string(), game_.port(), game_.password(),
-                        game_.log_path().string()));
+        const std::string database = "sqlite://" + (directory_ / "bot.db").string();
+        replace_file(config, test::standalone_config(game_, database) +
+                                 "[web]\nenabled = true\nbind_address = '127.0.0.1'\nport = 0\n"
+                                 "admin_password = 'correct'\n");
         bot_ = std::make_unique<test::Program>(
             std::vector<std::string>{"/bin/sh", "-c", R"(ulimit -n 512 && exec "$@")", "sh",
                                      test::quorvane_executable(), config});
@@ -73,9 +69,9 @@ protected:
                         std::string_view password) const {
         const std::string body =
             fmt::format(R"({{"username": "{}", "password": "{}"}})", name, password);
-        Wire wire(port_, from);
-        wire.send(login_head(body.size()) + body);
-        return wire.read_to("\r\n", 60s);
+        RawClient client(port_, from);
+        client.send(login_head(body.size()) + body);
+        return client.read_to("\r\n", 60s);
     }
 
     void expect_unaffected() {
@@ -107,14 +103,14 @@ TEST_F(WebAbuse, sign_ins_with_huge_names) {
 
 TEST_F(WebAbuse, unfinished_uploads) {
     const std::string request = login_head(large) + std::string(large - 1, 'x');
-    std::vector<Wire> uploads;
+    std::vector<RawClient> uploads;
     for (int i = 0; i < 200; ++i) uploads.emplace_back(port_, attacker).send(request);
     expect_unaffected();
 }
 
 TEST_F(WebAbuse, finished_uploads_on_open_connections) {
     const std::string request = login_head(large) + std::string(large, 'x');
-    std::vector<Wire> uploads;
+    std::vector<RawClient> uploads;
     for (int i = 0; i < 100; ++i) {
         uploads.emplace_back(port_, attacker).send(request);
         ASSERT_EQ(uploads.back().read_to("\r\n"), "HTTP/1.1 400 Bad Request\r\n");
@@ -123,8 +119,8 @@ TEST_F(WebAbuse, finished_uploads_on_open_connections) {
 }
 
 TEST_F(WebAbuse, more_idle_connections_than_descriptors) {
-    Wire browser(port_);
-    std::vector<Wire> idle;
+    RawClient browser(port_);
+    std::vector<RawClient> idle;
     for (int i = 0; i < 700; ++i) idle.emplace_back(port_, attacker);
     expect_unaffected();
     browser.send("GET /api/v1/auth/me HTTP/1.1\r\n\r\n");

@@ -14,6 +14,7 @@
 #include "support/game_server.h"
 #include "support/paths.h"
 #include "support/program.h"
+#include "support/standalone_config.h"
 #include "support/temp_dir.h"
 
 // A standalone bot, controlled through its web API.
@@ -40,14 +41,12 @@ protected:
     void SetUp() override {
         replace_file(
             config_path_,
-            fmt::format("[quorvane]\nbot_name = 'b'\ndatabase = '{}'\nlogfile = ''\n"
-                        "[server]\npublic_ip = '127.0.0.1'\nport = {}\nrcon_password = '{}'\n"
-                        "delay = 0.05\ngame_log = '{}'\n[update]\nenabled = false\n"
-                        "[web]\nenabled = true\nbind_address = '127.0.0.1'\nport = {}\n"
-                        "admin_password = 'secret'\njwt_secret = 'a key that outlasts a restart'\n"
-                        "[map_repo]\nsources = ['{}']\n",
-                        database_, server_.port(), server_.password(), server_.log_path().string(),
-                        web_port_, repository_url()));
+            test::standalone_config(server_, database_) +
+                fmt::format(
+                    "[web]\nenabled = true\nbind_address = '127.0.0.1'\nport = {}\n"
+                    "admin_password = 'secret'\njwt_secret = 'a key that outlasts a restart'\n"
+                    "[map_repo]\nsources = ['{}']\n",
+                    web_port_, repository_url()));
         bot_.emplace(std::vector<std::string>{test::quorvane_executable(), config_path_});
         ASSERT_TRUE(bot_->wait_for("Log tailer active", 60s)) << bot_->output();
         ASSERT_TRUE(bot_->wait_for("Web interface started", 60s)) << bot_->output();

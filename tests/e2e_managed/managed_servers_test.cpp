@@ -12,8 +12,8 @@
 #include "storage/create_storage.h"
 #include "support/eventually.h"
 #include "support/fleet.h"
+#include "support/raw_client.h"
 #include "support/update_server.h"
-#include "support/wire.h"
 
 // The master's web API with real bots in front of simulated game servers.
 namespace qv {
@@ -60,9 +60,9 @@ protected:
     }
 
     // Sends a request without waiting for its response.
-    void start_request(test::Wire& wire, std::string_view method, std::string_view route,
+    void start_request(test::RawClient& client, std::string_view method, std::string_view route,
                        std::string_view body) {
-        ASSERT_TRUE(wire.send(
+        ASSERT_TRUE(client.send(
             fmt::format("{} /api/v1{} HTTP/1.1\r\nHost: master\r\nAuthorization: Bearer {}\r\n"
                         "Content-Type: application/json\r\nContent-Length: {}\r\n\r\n{}",
                         method, path(route), api_.token(), body.size(), body)));
@@ -263,10 +263,10 @@ TEST_F(ManagedServer, requests_for_an_absent_bot_expire_and_block_no_other_bot) 
     bot_.stop();
 
     {
-        test::Wire abandoned(master_.web_port());
+        test::RawClient abandoned(master_.web_port());
         start_request(abandoned, "PUT", "/cvar/g_gravity", R"({"value": "123"})");
     }
-    std::list<test::Wire> browsers;
+    std::list<test::RawClient> browsers;
     for (int request = 0; request < 200; ++request) {
         start_request(browsers.emplace_back(master_.web_port()), "POST", "/map",
                       R"({"map": "ut4_abbey"})");
@@ -274,7 +274,7 @@ TEST_F(ManagedServer, requests_for_an_absent_bot_expire_and_block_no_other_bot) 
 
     data_of(api_.get(fmt::format("/servers/{}/live", other.id())), "LiveStatus");
     EXPECT_EQ(browsers.front().read_to("}", 10ms), "") << "the other bot's request had to wait";
-    for (test::Wire& browser : browsers) {
+    for (test::RawClient& browser : browsers) {
         const std::string response = browser.read_to("}", 60s);
         ASSERT_THAT(response, testing::StartsWith("HTTP/1.1 504"));
         ASSERT_THAT(response, HasSubstr("Request timed out waiting for client response"));

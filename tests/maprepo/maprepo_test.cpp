@@ -104,7 +104,7 @@ TEST_F(Refresh, prefers_the_first_source_and_prunes_what_none_lists) {
     EXPECT_THAT(log.text(), HasSubstr("HTTP 404 Not Found fetching " + url("gone/")));
 }
 
-TEST_F(Refresh, keeps_the_catalogue_when_every_source_fails) {
+TEST_F(Refresh, keeps_the_catalog_when_every_source_fails) {
     EXPECT_THAT(refresh_all(*storage, {url("gone"), url("large"), url("complex"), "no url"}),
                 FieldsAre(0, 4, 0, 0));
     EXPECT_TRUE(storage->get_map_repo_entry("old.pk3"));

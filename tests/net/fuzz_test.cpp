@@ -8,7 +8,7 @@
 #include "base/error.h"
 #include "net/http_server.h"
 #include "net/reading.h"
-#include "support/wire.h"
+#include "support/raw_client.h"
 
 namespace qv::net {
 namespace {
@@ -43,14 +43,14 @@ public:
         std::string text = requests[below(requests.size())];
         for (std::size_t left = below(4); left > 0 && !text.empty(); --left) change(text);
 
-        test::Wire wire(port_);
+        test::RawClient client(port_);
         while (!text.empty()) {
             const std::size_t piece = std::min(text.size(), 1 + below(4) * below(20'000));
-            if (!wire.send(text.substr(0, piece))) return;
+            if (!client.send(text.substr(0, piece))) return;
             text.erase(0, piece);
             if (below(8) == 0) std::this_thread::sleep_for(2ms);
         }
-        if (below(2) == 0) wire.read_to("\r\n\r\n", std::chrono::milliseconds(below(30)));
+        if (below(2) == 0) client.read_to("\r\n\r\n", std::chrono::milliseconds(below(30)));
     }
 
 private:
@@ -110,12 +110,12 @@ TEST(HttpServer, survives_fuzzed_requests_without_leaking_descriptors) {
             });
         }
     }
-    test::Wire wire(server.port());
-    wire.send("GET / HTTP/1.1\r\n\r\n");
-    EXPECT_EQ(wire.read_to("application/json`"),
+    test::RawClient client(server.port());
+    client.send("GET / HTTP/1.1\r\n\r\n");
+    EXPECT_EQ(client.read_to("application/json`"),
               "HTTP/1.1 415 Unsupported Media Type\r\nContent-Type: text/plain; charset=utf-8\r\n"
               "Content-Length: 54\r\n\r\nExpected request with `Content-Type: application/json`");
-    wire = test::Wire(server.port());
+    client = test::RawClient(server.port());
     const auto deadline = std::chrono::steady_clock::now() + 10s;
     const std::size_t allowed = before + 2;  // both ends of the last connection
     std::size_t open = open_descriptors();

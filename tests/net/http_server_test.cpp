@@ -14,13 +14,13 @@
 #include "base/queue.h"
 #include "base/text.h"
 #include "base/thread.h"
-#include "support/wire.h"
+#include "support/raw_client.h"
 
 namespace qv::net {
 namespace {
 
 using namespace std::chrono_literals;
-using test::Wire;
+using test::RawClient;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -40,13 +40,13 @@ Response echo(const Request& request) {
 
 TEST(HttpServer, answers_one_request_after_another_on_one_connection) {
     const HttpServer server(options(), echo);
-    Wire wire(server.port());
-    wire.send("GET /a%20b?c=d%20e HTTP/1.1\r\nHost: x\r\nx-test: yes\r\n\r\n" + get_hello);
-    EXPECT_THAT(wire.read_to("yes"), HasSubstr("\r\n\r\nGET /a%20b ?c=d%20e [] yes"));
-    EXPECT_THAT(wire.read_to("[] "), HasSubstr("GET /hello ? [] "));
-    wire.send("HEAD /hello HTTP/1.1\r\nHost: x\r\n\r\n" + get_hello);
-    EXPECT_THAT(wire.read_to("\r\n\r\n"), HasSubstr("Content-Length: 17\r\n"));
-    EXPECT_THAT(wire.read_to("[] "), StartsWith("HTTP/1.1 200 OK"));
+    RawClient client(server.port());
+    client.send("GET /a%20b?c=d%20e HTTP/1.1\r\nHost: x\r\nx-test: yes\r\n\r\n" + get_hello);
+    EXPECT_THAT(client.read_to("yes"), HasSubstr("\r\n\r\nGET /a%20b ?c=d%20e [] yes"));
+    EXPECT_THAT(client.read_to("[] "), HasSubstr("GET /hello ? [] "));
+    client.send("HEAD /hello HTTP/1.1\r\nHost: x\r\n\r\n" + get_hello);
+    EXPECT_THAT(client.read_to("\r\n\r\n"), HasSubstr("Content-Length: 17\r\n"));
+    EXPECT_THAT(client.read_to("[] "), StartsWith("HTTP/1.1 200 OK"));
 }
 
 TEST(HttpServer, accepts_valid_framing_and_rejects_the_rest) {
@@ -91,16 +91,17 @@ TEST(HttpServer, accepts_valid_framing_and_rejects_the_rest) {
               "400 Bad Request", false},
              {std::string("\x16\x03\x01\x02\x00\x01\x00", 7) + "\r\n\r\n", "400 Bad Request",
               false}}) {
-        Wire wire(server.port());
-        wire.send(each.request);
-        EXPECT_THAT(wire.read_to(each.answer), HasSubstr(each.answer))
+        RawClient client(server.port());
+        client.send(each.request);
+        EXPECT_THAT(client.read_to(each.answer), HasSubstr(each.answer))
             << each.request.substr(0, 80);
         if (each.stays_open) {
-            wire.send(get_hello);
-            EXPECT_THAT(wire.read_to("GET /hello"), HasSubstr("GET /hello"));
+            client.send(get_hello);
+            EXPECT_THAT(client.read_to("GET /hello"), HasSubstr("GET /hello"));
         } else {
-            wire.read_all();  // ends at once, not at its time-out
-            EXPECT_FALSE(wire.send(get_hello) && wire.send(get_hello) && !wire.read_all().empty());
+            client.read_all();  // ends at once, not at its time-out
+            EXPECT_FALSE(client.send(get_hello) && client.send(get_hello) &&
+                         !client.read_all().empty());
         }
     }
 }
@@ -112,10 +113,10 @@ TEST(HttpServer, closes_slow_connections) {
     const HttpServer server(short_timeouts, echo);
     for (const char* const beginning :
          {"", "GET / HT", "POST / HTTP/1.1\r\nContent-Length: 5\r\n\r\nhe"}) {
-        Wire wire(server.port());
-        wire.send(beginning);
+        RawClient client(server.port());
+        client.send(beginning);
         const auto start = std::chrono::steady_clock::now();
-        EXPECT_EQ(wire.read_all(), "") << beginning;
+        EXPECT_EQ(client.read_all(), "") << beginning;
         EXPECT_LT(std::chrono::steady_clock::now() - start, 8s) << beginning;
     }
 }
@@ -130,16 +131,16 @@ TEST(HttpServer, stays_responsive_while_handlers_block) {
         }
         return echo(request);
     });
-    std::vector<Wire> waiters;
+    std::vector<RawClient> waiters;
     for (int i = 0; i < 60; ++i) {
         waiters.emplace_back(server.port()).send("GET /wait HTTP/1.1\r\n\r\n");
     }
     waiting.wait();
-    Wire quick(server.port());
+    RawClient quick(server.port());
     quick.send(get_hello);
     EXPECT_THAT(quick.read_to("GET /hello"), HasSubstr("200 OK"));
     release.count_down();
-    for (Wire& waiter : waiters) EXPECT_THAT(waiter.read_to("GET /wait"), HasSubstr("200 OK"));
+    for (RawClient& waiter : waiters) EXPECT_THAT(waiter.read_to("GET /wait"), HasSubstr("200 OK"));
 }
 
 TEST(HttpServer, queues_requests_when_all_workers_are_busy) {
@@ -154,9 +155,10 @@ TEST(HttpServer, queues_requests_when_all_workers_are_busy) {
         --running;
         return echo(request);
     });
-    std::vector<Wire> wires;
-    for (int i = 0; i < 20; ++i) wires.emplace_back(server.port()).send(get_hello);
-    for (Wire& wire : wires) EXPECT_THAT(wire.read_to("GET /hello"), HasSubstr("200 OK"));
+    std::vector<RawClient> clients;
+    for (int i = 0; i < 20; ++i) clients.emplace_back(server.port()).send(get_hello);
+    for (RawClient& client : clients)
+        EXPECT_THAT(client.read_to("GET /hello"), HasSubstr("200 OK"));
     EXPECT_EQ(most, 2);
 }
 
@@ -171,8 +173,8 @@ TEST(HttpServer, finishes_a_handler_after_the_client_disconnects) {
         return echo(request);
     });
     {
-        Wire wire(server.port());
-        wire.send(get_hello);
+        RawClient client(server.port());
+        client.send(get_hello);
         started.wait();
     }
     gone.count_down();
@@ -193,10 +195,10 @@ TEST(HttpServer, stops_with_blocked_handlers_and_open_websockets) {
         sleep_for(1h, request.stop);
         return echo(request);
     });
-    Wire feed(server->port());
+    RawClient feed(server->port());
     ASSERT_TRUE(feed.upgrade("/ws"));
     const auto socket = *sockets.pop();
-    Wire waiter(server->port());
+    RawClient waiter(server->port());
     waiter.send(get_hello);
     started.wait();
 
@@ -209,9 +211,9 @@ TEST(HttpServer, stops_with_blocked_handlers_and_open_websockets) {
 TEST(HttpServer, turns_a_handler_exception_into_a_logged_500) {
     const log::Capture log;
     const HttpServer server(options(), [](const Request&) -> Response { throw Error("broken"); });
-    Wire wire(server.port());
-    wire.send(get_hello);
-    EXPECT_THAT(wire.read_to("error"), HasSubstr("500 Internal Server Error"));
+    RawClient client(server.port());
+    client.send(get_hello);
+    EXPECT_THAT(client.read_to("error"), HasSubstr("500 Internal Server Error"));
     EXPECT_THAT(log.text(), HasSubstr("Request failed method=GET path=/hello error=broken"));
 }
 
@@ -225,11 +227,11 @@ TEST(HttpServer, accepts_again_after_it_ran_out_of_descriptors) {
     }
     taken.pop_back();  // for the client's end
     const log::Capture log;
-    Wire wire(server.port());
-    wire.send(get_hello);
-    EXPECT_EQ(wire.read_to("GET /hello", 500ms), "");
+    RawClient client(server.port());
+    client.send(get_hello);
+    EXPECT_EQ(client.read_to("GET /hello", 500ms), "");
     taken.clear();
-    EXPECT_THAT(wire.read_to("GET /hello"), HasSubstr("200 OK"));
+    EXPECT_THAT(client.read_to("GET /hello"), HasSubstr("200 OK"));
     EXPECT_THAT(log.text(), HasSubstr("Cannot accept connections for the moment"));
 }
 
@@ -240,20 +242,20 @@ TEST(HttpServer, sends_websocket_frames_and_drops_a_slow_reader) {
         response.websocket = [&](auto socket) { sockets.push(std::move(socket)); };
         return response;
     });
-    Wire plain(server.port());
+    RawClient plain(server.port());
     plain.send(get_hello);
     EXPECT_THAT(plain.read_to("upgrade"), HasSubstr("400 Bad Request"));
 
-    Wire wire(server.port());
-    ASSERT_TRUE(wire.upgrade("/"));
+    RawClient client(server.port());
+    ASSERT_TRUE(client.upgrade("/"));
     const auto socket = *sockets.pop();
     const std::string long_text(70'000, 'x');
     for (const std::string& text : {std::string("one"), long_text, std::string("three")}) {
         socket->send(std::make_shared<std::string>(text));
     }
-    EXPECT_EQ(wire.frame(), "one");
-    EXPECT_EQ(wire.frame(), long_text);
-    EXPECT_EQ(wire.frame(), "three");
+    EXPECT_EQ(client.frame(), "one");
+    EXPECT_EQ(client.frame(), long_text);
+    EXPECT_EQ(client.frame(), "three");
 
     const auto megabyte = std::make_shared<std::string>(1'000'000, 'x');
     for (int i = 0; i < 100 && socket->is_open(); ++i) {

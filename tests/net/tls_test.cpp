@@ -9,7 +9,7 @@
 #include "net/http_client.h"
 #include "net/http_server.h"
 #include "support/certificates.h"
-#include "support/wire.h"
+#include "support/raw_client.h"
 
 namespace qv::net {
 namespace {
@@ -56,7 +56,7 @@ TEST_F(MutualTls, rejects_clients_without_a_trusted_certificate) {
     EXPECT_THROW(get(certificates.ca(), {}), HttpError);
     EXPECT_THROW(get(certificates.ca(), others.issue("bot")), HttpError);
     EXPECT_THROW(get(others.ca(), certificates.issue("bot")), HttpError);  // the client refuses
-    test::Wire(server.port()).send("GET / HTTP/1.1\r\n\r\n");
+    test::RawClient(server.port()).send("GET / HTTP/1.1\r\n\r\n");
     EXPECT_THAT(log.text(), HasSubstr("TLS handshake failed peer=127.0.0.1:"));
 }
 

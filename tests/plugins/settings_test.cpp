@@ -80,7 +80,7 @@ TEST(PluginSettings, produce_their_schema) {
         R"({"key":"tasks","label":"","description":"","type":"list","default":[]}]})");
 }
 
-TEST(PluginCatalogue, has_labels_and_descriptions_for_everything) {
+TEST(PluginCatalog, has_labels_and_descriptions_for_everything) {
     const std::vector<PluginCatalogEntry> entries = catalog();
     ASSERT_GE(entries.size(), 3u);
     EXPECT_EQ(entries[0].name, "admin");

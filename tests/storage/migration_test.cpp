@@ -65,9 +65,9 @@ protected:
         }
     }
 
-    test::TempDir folder;
-    std::unique_ptr<Storage> source = create_storage("sqlite://" + (folder / "qv.db").string());
-    sql::SqliteConnection sqlite{folder / "qv.db"};
+    test::TempDir directory;
+    std::unique_ptr<Storage> source = create_storage("sqlite://" + (directory / "qv.db").string());
+    sql::SqliteConnection sqlite{directory / "qv.db"};
     std::string dsn = test::MariaDb::shared().emptied_database();
     sql::MysqlConnection mysql{parse_dsn(dsn)};
 };

@@ -51,7 +51,7 @@ TEST_P(EveryStore, rights_pushed_by_one_server_are_effective_on_the_others) {
     EXPECT_EQ(users[0].group_bits, owner);
 }
 
-TEST_P(EveryStore, a_pushed_player_keeps_what_the_push_does_not_tell) {
+TEST_P(EveryStore, a_pushed_player_keeps_the_fields_that_the_push_omits) {
     store->save_pushed_players(1, {{"G", "Ann", "192.0.2.1", "ann"}});
     store->save_pushed_players(1, {{"G", "Anna", "192.0.2.2:27960", ""}});
     const Client client = found(store->get_client_by_guid("G"));

@@ -47,7 +47,7 @@ TEST_P(EveryStore, counts_players_and_active_penalties) {
 
 TEST_P(EveryStore, ranks_players_by_skill) {
     EXPECT_THAT(store->get_xlr_leaderboard(9, 0), IsEmpty());
-    if (GetParam() == Kind::SqliteMemory) GTEST_SKIP() << "nobody else can write into it";
+    if (GetParam() == Kind::SqliteMemory) GTEST_SKIP() << "no second connection can write to it";
     const auto anna = add_player("anna");
     const auto bert = add_player("bert");
     const auto carl = add_player("carl");

@@ -17,13 +17,13 @@ public:
         std::filesystem::path key;
     };
 
-    std::filesystem::path ca() const { return folder_ / "ca.pem"; }
-    std::filesystem::path ca_key() const { return folder_ / "ca.key"; }
+    std::filesystem::path ca() const { return directory_ / "ca.pem"; }
+    std::filesystem::path ca_key() const { return directory_ / "ca.key"; }
     // Valid for "localhost" and 127.0.0.1, as a server or client certificate.
     Pair issue(const std::string& name) const;
 
 private:
-    TempDir folder_;
+    TempDir directory_;
 };
 
 }  // namespace qv::test

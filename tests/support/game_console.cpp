@@ -18,7 +18,7 @@ constexpr std::string_view reply_header = "\xff\xff\xff\xffprint\n";
 
 std::string team_word(Team team) {
     std::string text(record::word(team));
-    for (char& letter : text) letter = static_cast<char>(std::toupper(letter));
+    for (char& c : text) c = static_cast<char>(std::toupper(c));
     return text;
 }
 

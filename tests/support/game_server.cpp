@@ -298,10 +298,6 @@ void GameServer::start_round() {
     write_log("InitRound: ");
 }
 
-void GameServer::end_round(Team winner) {
-    write_log(fmt::format("SurvivorWinner: {}", record::word(winner)));
-}
-
 void GameServer::change_map(std::string_view map) {
     std::lock_guard lock(mutex_);
     load_map(std::string(map));

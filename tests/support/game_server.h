@@ -21,7 +21,7 @@
 
 namespace qv::test {
 
-// A player on the simulated server. An empty GUID or address is derived from his slot.
+// A player on the simulated server. An empty GUID or address is derived from the slot.
 struct GamePlayer {
     std::string name = "Player";
     std::string guid = {};
@@ -33,7 +33,7 @@ struct GamePlayer {
     int score = 0;
     int ping = 48;
     bool muted = false;
-    bool loading = false;  // "status" shows CNCT for his ping
+    bool loading = false;  // "status" shows CNCT as the ping
 };
 
 struct GameServerOptions {
@@ -42,7 +42,7 @@ struct GameServerOptions {
     // The map cycle. The first map is loaded at once.
     std::vector<std::string> maps = {"ut4_casa", "ut4_turnpike", "ut4_abbey"};
     int max_clients = 16;
-    bool logs_userinfo = true;  // false: no ClientUserinfo lines, so only "dumpuser" tells a GUID
+    bool logs_userinfo = true;  // false: no ClientUserinfo lines, so only "dumpuser" reveals a GUID
     std::uint16_t port = 0;     // 0: any free one
 };
 
@@ -93,7 +93,6 @@ public:
     void call_vote(int slot, std::string_view text);  // "map ut4_casa"
     void warm_up();
     void start_round();
-    void end_round(Team winner);
     void change_map(std::string_view map);
     void crash_and_restart();               // all players vanish without a disconnect line
     void write_log(std::string_view line);  // any other line; the time stamp is added

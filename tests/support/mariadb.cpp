@@ -40,16 +40,16 @@ sql::MysqlConnection administrator(std::uint16_t port) {
 MariaDb::MariaDb() : port_(free_port()) {
     if (::geteuid() == 0) {
         const passwd* const account = ::getpwnam("mysql");
-        if (!account || ::chown(folder_.path().c_str(), account->pw_uid, account->pw_gid) != 0) {
-            throw Error("the folder cannot be given to the user mysql");
+        if (!account || ::chown(directory_.path().c_str(), account->pw_uid, account->pw_gid) != 0) {
+            throw Error("the directory cannot be given to the user mysql");
         }
     }
     ProcessOptions options;
-    options.directory = folder_.path();
+    options.directory = directory_.path();
     const ProcessResult installed =
         run_process(as_server_user({"/usr/bin/mariadb-install-db", "--no-defaults",
-                                    "--datadir=" + (folder_ / "data").string(),
-                                    "--tmpdir=" + folder_.path().string(),
+                                    "--datadir=" + (directory_ / "data").string(),
+                                    "--tmpdir=" + directory_.path().string(),
                                     "--auth-root-authentication-method=normal", "--skip-test-db"}),
                     options);
     if (installed.status != 0) {
@@ -70,9 +70,9 @@ MariaDb& MariaDb::shared() {
 void MariaDb::start(const std::vector<std::string>& options) {
     std::vector<std::string> command{"/usr/sbin/mariadbd",
                                      "--no-defaults",
-                                     "--datadir=" + (folder_ / "data").string(),
-                                     "--tmpdir=" + folder_.path().string(),
-                                     "--socket=" + (folder_ / "socket").string(),
+                                     "--datadir=" + (directory_ / "data").string(),
+                                     "--tmpdir=" + directory_.path().string(),
+                                     "--socket=" + (directory_ / "socket").string(),
                                      fmt::format("--port={}", port_),
                                      "--bind-address=127.0.0.1",
                                      "--skip-name-resolve",
@@ -95,8 +95,8 @@ void MariaDb::restart() {
 }
 
 void MariaDb::restart_encrypted() {
-    const std::string key = folder_ / "key.pem";
-    const std::string certificate = folder_ / "certificate.pem";
+    const std::string key = directory_ / "key.pem";
+    const std::string certificate = directory_ / "certificate.pem";
     const ProcessResult made = run_process(
         as_server_user({"/usr/bin/openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes",
                         "-subj", "/CN=test", "-keyout", key, "-out", certificate}));

@@ -41,7 +41,7 @@ private:
     void start(const std::vector<std::string>& options = {});
     std::string dsn(std::string_view database) const;
 
-    TempDir folder_;
+    TempDir directory_;
     std::uint16_t port_;
     std::unique_ptr<Program> server_;
     int databases_ = 0;

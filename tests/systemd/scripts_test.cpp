@@ -192,7 +192,7 @@ TEST_F(HostScripts, do_not_replace_a_unit_of_the_operator) {
     EXPECT_EQ(read_file(file(unit)), "[Unit]\n");
 }
 
-TEST_F(HostScripts, keep_game_servers_unless_told_to_remove_them) {
+TEST_F(HostScripts, keep_game_servers_unless_their_removal_is_requested) {
     const std::string before = inventory();
     install_master();
     install("hub " + pairing_options());

@@ -79,7 +79,7 @@ TEST(GameRoutes, are_audited_for_a_deleted_account) {
     EXPECT_THAT(audit(app), ElementsAre("0 rcon: RCON: status (by ann)"));
 }
 
-TEST(GameRoutes, let_nobody_but_administrators_run_a_command_by_its_name) {
+TEST(GameRoutes, let_only_administrators_run_a_command_by_its_name) {
     WebApp app;
     for (const char* const name : {"quit", "map_restart", "killserver", "net_restart"}) {
         EXPECT_EQ(app.as("viewer").get(std::string("/api/v1/server/cvar/") + name).status, 403);

@@ -166,7 +166,7 @@ TEST_F(MapcycleRoutes, report_an_unreadable_file_and_a_missing_game_log) {
                 HasSubstr("Cannot determine server directory"));
 }
 
-TEST(MapRepoRoutes, a_refresh_fills_the_catalogue) {
+TEST(MapRepoRoutes, a_refresh_fills_the_catalog) {
     const net::HttpServer repository(
         {.name = "repository", .address = "127.0.0.1:0"}, [](const net::Request&) {
             return Response::text(200, R"(<a href="a.pk3">a</a> <a href="b.pk3">b</a>)");

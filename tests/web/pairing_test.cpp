@@ -59,7 +59,7 @@ TEST_F(Pairing, one_token_pairs_bots_and_hubs_under_their_certificates) {
     EXPECT_EQ(hub["server_id"], hub["hub_id"]);
 }
 
-TEST_F(Pairing, a_replaced_or_revoked_token_pairs_nobody) {
+TEST_F(Pairing, rejects_a_replaced_or_revoked_token) {
     const std::string first = enable();
     const std::string second = enable();
     for (const std::string& wrong : {first, second.substr(0, 31), second + "x", std::string()}) {

@@ -10,7 +10,7 @@
 #include "net/http_client.h"
 #include "net/http_server.h"
 #include "support/eventually.h"
-#include "support/wire.h"
+#include "support/raw_client.h"
 #include "web_app.h"
 
 namespace qv::web {
@@ -81,14 +81,14 @@ TEST_F(Server, serves_sign_in_api_and_interface) {
 
 TEST_F(Server, sends_every_browser_every_event) {
     app.clients.connect("3", Client("GUID", "Rico"));
-    test::Wire one(port);
-    test::Wire two(port);
+    test::RawClient one(port);
+    test::RawClient two(port);
     ASSERT_TRUE(one.upgrade(feed_path()));
     ASSERT_TRUE(two.upgrade(feed_path()));
     // The feed registers a connection shortly after the upgrade.
-    const auto wait_until_subscribed = [&](test::Wire& wire) {
-        for (int i = 0; i < 500 && !wire.frame(20ms); ++i) send("EVT_GAME_WARMUP", Empty{});
-        while (wire.frame(300ms)) continue;
+    const auto wait_until_subscribed = [&](test::RawClient& client) {
+        for (int i = 0; i < 500 && !client.frame(20ms); ++i) send("EVT_GAME_WARMUP", Empty{});
+        while (client.frame(300ms)) continue;
     };
     wait_until_subscribed(one);
     wait_until_subscribed(two);

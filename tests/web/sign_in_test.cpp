@@ -37,7 +37,7 @@ TEST(SignIn, returns_a_usable_token) {
     EXPECT_EQ(Json::parse(app.get("/api/v1/auth/me").body), user);
 }
 
-TEST(SignIn, does_not_tell_whether_a_name_exists) {
+TEST(SignIn, does_not_reveal_whether_a_name_exists) {
     const log::Capture log;
     WebApp app;
     app.add_user("ann", "right");

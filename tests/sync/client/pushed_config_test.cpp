@@ -30,8 +30,8 @@ protected:
         return QuorvaneConfig::from_file(path_);
     }
 
-    test::TempDir folder_;
-    const std::filesystem::path path_ = folder_ / "bot.toml";
+    test::TempDir directory_;
+    const std::filesystem::path path_ = directory_ / "bot.toml";
 };
 
 TEST_F(PushedConfig, replaces_the_server_and_the_plugin_list) {

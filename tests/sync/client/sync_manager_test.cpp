@@ -89,7 +89,7 @@ protected:
     ScriptedMaster master_;
     const test::Certificates::Pair own_ = master_.certificates.issue("bot");
     test::BotParts parts_;
-    const std::filesystem::path config_path_ = parts_.folder / "bot.toml";
+    const std::filesystem::path config_path_ = parts_.directory / "bot.toml";
     update::LiveSettings update_settings_{UpdateSection()};
     std::vector<std::string> said_;
     std::optional<ClientSyncManager> manager_;
@@ -225,7 +225,7 @@ TEST_F(SyncManager, adopts_update_settings) {
 }
 
 TEST_F(SyncManager, answers_requests_in_order_and_replaces_an_oversized_answer) {
-    const auto large = parts_.folder / "q3ut4.cfg";
+    const auto large = parts_.directory / "q3ut4.cfg";
     replace_file(large, std::string(3'000'000, '/'));
     script([&](State& s) {
         s.stalled_route = "responses";

@@ -58,7 +58,7 @@ protected:
     }
 
     test::BotParts parts_;
-    const fs::path root_ = fs::canonical(parts_.folder.path());
+    const fs::path root_ = fs::canonical(parts_.directory.path());
     const fs::path home_ = root_ / "home";
     const fs::path game_dir_ = home_ / "game";
     update::LiveSettings update_settings_{UpdateSection()};
@@ -211,7 +211,7 @@ TEST_F(Requests, save_apply_and_reset_a_map_config) {
     EXPECT_THAT(error(request::SaveMapConfig{7}), StartsWith("Invalid MapConfig payload: "));
 }
 
-TEST_F(Requests, replace_user_edits_with_a_default_only_when_told_to) {
+TEST_F(Requests, replace_user_edits_with_a_default_only_on_request) {
     MapConfig config;
     config.map_name = "ut4_casa";
     config.timelimit = 5;

@@ -1,4 +1,4 @@
-#include "support/wire.h"
+#include "support/raw_client.h"
 
 #include <arpa/inet.h>
 #include <fmt/format.h>
@@ -14,7 +14,7 @@ namespace qv::test {
 
 using Clock = std::chrono::steady_clock;
 
-Wire::Wire(std::uint16_t port, std::string_view source_address)
+RawClient::RawClient(std::uint16_t port, std::string_view source_address)
     : socket_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
     sockaddr_in address{};
     address.sin_family = AF_INET;
@@ -29,7 +29,7 @@ Wire::Wire(std::uint16_t port, std::string_view source_address)
     }
 }
 
-bool Wire::send(std::string_view bytes) {
+bool RawClient::send(std::string_view bytes) {
     while (!bytes.empty()) {
         const ssize_t sent = ::send(socket_.get(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
         if (sent < 0) return false;
@@ -39,7 +39,7 @@ bool Wire::send(std::string_view bytes) {
 }
 
 // Reads the available input. False on timeout or end of stream.
-bool Wire::receive(Clock::time_point deadline) {
+bool RawClient::receive(Clock::time_point deadline) {
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now());
     pollfd waiting{socket_.get(), POLLIN, 0};
     if (left.count() < 0 || poll(&waiting, 1, static_cast<int>(left.count())) != 1) return false;
@@ -50,7 +50,7 @@ bool Wire::receive(Clock::time_point deadline) {
     return true;
 }
 
-std::string Wire::read_to(std::string_view text, std::chrono::milliseconds timeout) {
+std::string RawClient::read_to(std::string_view text, std::chrono::milliseconds timeout) {
     const auto deadline = Clock::now() + timeout;
     while (text.empty() || received_.find(text) == std::string::npos) {
         if (!receive(deadline)) return std::exchange(received_, {});
@@ -61,7 +61,7 @@ std::string Wire::read_to(std::string_view text, std::chrono::milliseconds timeo
     return result;
 }
 
-bool Wire::upgrade(std::string_view path) {
+bool RawClient::upgrade(std::string_view path) {
     send(
         fmt::format("GET {} HTTP/1.1\r\nHost: localhost\r\nConnection: upgrade\r\n"
                     "Upgrade: websocket\r\nSec-WebSocket-Version: 13\r\n"
@@ -70,7 +70,7 @@ bool Wire::upgrade(std::string_view path) {
     return read_to("\r\n\r\n").starts_with("HTTP/1.1 101 ");
 }
 
-std::optional<std::string> Wire::frame(std::chrono::milliseconds timeout) {
+std::optional<std::string> RawClient::frame(std::chrono::milliseconds timeout) {
     const auto deadline = Clock::now() + timeout;
     const auto have = [&](std::size_t count) {
         while (received_.size() < count) {

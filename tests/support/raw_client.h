@@ -11,10 +11,10 @@
 namespace qv::test {
 
 // A raw TCP client, for requests that no real client would send.
-class Wire {
+class RawClient {
 public:
     // Connects to a local port from one of the loopback addresses. Throws Error.
-    explicit Wire(std::uint16_t port, std::string_view source_address = "127.0.0.1");
+    explicit RawClient(std::uint16_t port, std::string_view source_address = "127.0.0.1");
 
     // False when the server has closed the connection.
     bool send(std::string_view bytes);

@@ -70,6 +70,24 @@ TEST_F(ConfigRoutes, masked_secrets_survive_a_round_trip) {
     EXPECT_EQ(app.storage->get_audit_log(9, 0).at(0).action, "config_update");
 }
 
+TEST_F(ConfigRoutes, reports_the_saved_values_and_whether_they_need_a_restart) {
+    const auto get = [&] { return Json::parse(app.as("admin").get("/api/v1/config").body); };
+    rewrite_config(file, [](Json& root) { root["master"]["quick_connect_token"] = "another"; });
+    EXPECT_EQ(get()["restart_needed"], false);
+
+    ASSERT_EQ(put(R"({"server": {"rcon_password": "secret-new"}})").status, 200);
+    EXPECT_EQ(get()["restart_needed"], true);
+    EXPECT_EQ(get()["saved"]["server"]["rcon_password"], "********");
+
+    ASSERT_EQ(put(R"({"plugins": [{"name": "afk"}]})").status, 200);
+    EXPECT_EQ(get()["config"]["plugins"][0]["name"], "admin");
+    EXPECT_EQ(get()["saved"]["plugins"][0]["name"], "afk");
+
+    replace_file(file, "[broken");
+    EXPECT_EQ(get()["saved"], nullptr);
+    EXPECT_EQ(get()["config"]["server"]["port"], 27960);
+}
+
 TEST_F(ConfigRoutes, merges_editable_tables_and_replaces_the_plugins) {
     ASSERT_EQ(put(R"({"server": {"rcon_password": "", "game_log": null}, "master": {"port": 1},
                       "plugins": [null, {"name": "afk", "settings":

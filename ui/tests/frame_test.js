@@ -31,8 +31,6 @@ test('an expired session leads to the sign-in form and back to the same page', a
   const page = await fixture.open(t, '/console', {
     session: { ...fixture.bot.session, token: 'old' },
   });
-  await field(page, 'Command').fill('status');
-  await page.keyboard.press('Enter');
   await see(page, 'Your sign-in has expired.');
   await signIn(page);
   await see(page, 'Remote console');

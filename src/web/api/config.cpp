@@ -2,6 +2,7 @@
 #include <array>
 #include <limits>
 
+#include "base/log.h"
 #include "config/rewrite_error.h"
 #include "rcon/variables.h"
 #include "storage/dsn.h"
@@ -82,17 +83,39 @@ Failure to_failure(const RewriteError& error) {
     return {500, "Cannot write config: {}", error.what()};
 }
 
-Response get_config(const Call& call) {
-    Json config = record::to_value(call.app.config);
-    for (const auto& [name, table] : config.items()) {
+Json with_secrets_masked(const QuorvaneConfig& config) {
+    Json masked = record::to_value(config);
+    for (const auto& [name, table] : masked.items()) {
         if (!table.is_object()) continue;
         for (const auto& [key, value] : table.items()) {
             if (is_secret(name, key) && !value.is_null()) value = hidden;
         }
     }
-    config["quorvane"]["database"] =
-        replace_dsn_password(call.app.config.quorvane.database, hidden);
-    return json({{"config", config}});
+    masked["quorvane"]["database"] = replace_dsn_password(config.quorvane.database, hidden);
+    return masked;
+}
+
+// Ignores the tables that cannot be edited here: a master rewrites its own while it runs.
+bool editable_parts_differ(const Json& a, const Json& b) {
+    const auto differs = [&](const char* name) { return a.at(name) != b.at(name); };
+    return std::ranges::any_of(editable_tables, differs) || differs("plugins");
+}
+
+// "config" holds the values that the process started with and "saved" those in the file, which are
+// the ones to edit: a plugin list based on "config" would undo every save since the start.
+Response get_config(const Call& call) {
+    Json body{{"config", with_secrets_masked(call.app.config)},
+              {"saved", nullptr},
+              {"restart_needed", false}};
+    try {
+        const auto saved = QuorvaneConfig::from_file(call.app.config_path);
+        body["saved"] = with_secrets_masked(saved);
+        body["restart_needed"] =
+            editable_parts_differ(record::to_value(saved), record::to_value(call.app.config));
+    } catch (const std::exception& error) {
+        log::warn("The configuration file cannot be loaded", {{"error", error.what()}});
+    }
+    return json(body);
 }
 
 Response update_config(const Call& call) {
@@ -116,7 +139,8 @@ Response update_config(const Call& call) {
 RouteTable config_routes() {
     using enum Guard;
     static constexpr Route routes[] = {
-        {"GET", "/config", AdminOnly, get_config, "The configuration in use, with secrets masked"},
+        {"GET", "/config", AdminOnly, get_config,
+         "The running and the saved configuration, with secrets masked"},
         {"PUT", "/config", AdminOnly, update_config, "Merge settings into the configuration file"},
     };
     return routes;

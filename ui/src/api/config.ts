@@ -1,5 +1,6 @@
 import { api } from './client';
-import { persistentStore } from './store';
+import { queryClient, useApiQuery } from './queries';
+import { Store } from './store';
 import type { PluginEntry } from './types';
 
 export type ConfigSection = Record<string, unknown>;
@@ -18,66 +19,34 @@ export type SectionName = Exclude<keyof Config, 'plugins'>;
 // Sections are merged key by key; `plugins` is replaced as a whole.
 export type ConfigChange = Partial<Record<SectionName, ConfigSection> & Pick<Config, 'plugins'>>;
 
-// What the API sends in place of a secret. Sending it back keeps the stored value.
-export const secretMask = '********';
-
-// Why the process needs a restart, or null. The layout shows it with a restart button.
-export const restartReason = persistentStore<string | null>('quorvane.restart', null);
-
-// GET /config returns the values that the process started with. The changes saved since then are
-// kept here and applied on top: otherwise forms would show old values, and saving one plugin would
-// undo the previous save. They are dropped when `running` differs, which means a restart.
-const savedChanges = persistentStore<{ running: string; change: ConfigChange } | null>(
-  'quorvane.config-changes',
-  null,
-);
-
-function merge<T extends ConfigChange>(base: T, change: ConfigChange): T {
-  const merged: Record<string, unknown> = { ...base };
-  for (const [name, value] of Object.entries(change)) {
-    merged[name] = Array.isArray(value) ? value : { ...(merged[name] as object), ...value };
-  }
-  return merged as T;
+interface ConfigResponse {
+  config: Config; // as the process started with it
+  saved: Config | null; // as it is in the file; null if the file does not load
+  restart_needed: boolean;
 }
 
-// The new passwords of a change must not be written to the browser's storage.
-function withoutSecrets(change: ConfigChange): ConfigChange {
-  const hidden = structuredClone(change);
-  if (hidden.server?.rcon_password) hidden.server.rcon_password = secretMask;
-  if (hidden.web?.jwt_secret) hidden.web.jwt_secret = secretMask;
-  if (typeof hidden.quorvane?.database === 'string') {
-    hidden.quorvane.database = hidden.quorvane.database.replace(
-      /^(mysql:\/\/[^:]*:).*@/,
-      `$1${secretMask}@`,
-    );
-  }
-  return hidden;
-}
+// A reason for a restart that says more than "settings were saved", or null. The layout shows it.
+export const restartReason = new Store<string | null>(null);
 
-async function loadRunningConfig() {
-  const { config } = await api.get<{ config: Config }>('/config');
-  const running = JSON.stringify(config);
-  const saved = savedChanges.get();
-  if (saved && saved.running !== running) clearPendingChanges();
-  return { config, running };
-}
+// The reason whose notice the user has closed. The next save shows it again.
+export const dismissedReason = new Store<string | null>(null);
 
-// The configuration as it is in the file, as far as this browser knows.
+// The configuration to edit. Secrets are masked; sending the mask back keeps the stored value.
 export async function loadConfig(): Promise<Config> {
-  const { config } = await loadRunningConfig();
-  return merge(config, savedChanges.get()?.change ?? {});
+  const { config, saved } = await api.get<ConfigResponse>('/config');
+  return saved ?? config;
 }
+
+const restartNeededKey = ['restart-needed'];
 
 export async function saveConfig(change: ConfigChange) {
-  const { running } = await loadRunningConfig();
   await api.put('/config', change);
-  const earlier = savedChanges.get()?.change ?? {};
-  savedChanges.set({ running, change: merge(earlier, withoutSecrets(change)) });
-  restartReason.set('Saved settings need a restart.');
+  dismissedReason.set(null);
+  void queryClient.invalidateQueries({ queryKey: restartNeededKey });
 }
 
-// To be called when the process has restarted.
-export function clearPendingChanges() {
-  savedChanges.set(null);
-  restartReason.set(null);
+// Whether the file differs from the running configuration.
+export function useIsRestartNeeded(): boolean {
+  const load = async () => (await api.get<ConfigResponse>('/config')).restart_needed;
+  return useApiQuery(restartNeededKey, load).data ?? false;
 }

@@ -1,5 +1,5 @@
 import { api } from '../api/client';
-import { clearPendingChanges, restartReason } from '../api/config';
+import { dismissedReason, restartReason, useIsRestartNeeded } from '../api/config';
 import { useStore } from '../api/store';
 import { IconButton } from '../components/button';
 import { ConfirmButton } from '../components/confirm';
@@ -30,7 +30,6 @@ async function restart() {
       'Quorvane has not come back at this address. If you changed its port, open the new address; otherwise check its log.',
     );
   }
-  clearPendingChanges();
   location.reload(); // an update also replaces the interface
 }
 
@@ -51,15 +50,22 @@ export function RestartButton({ label, small }: { label: string; small?: boolean
 
 // Shown on every page while saved changes are waiting for a restart.
 export function RestartNotice() {
-  const reason = useStore(restartReason);
-  if (!reason) return null;
+  const settingsReason = useIsRestartNeeded() ? 'Saved settings need a restart.' : null;
+  const reason = useStore(restartReason) ?? settingsReason;
+  const dismissed = useStore(dismissedReason);
+  if (!reason || reason === dismissed) return null;
   return (
     <Notice
       tone="warning"
       action={
         <>
           <RestartButton small label="Restart now" />
-          <IconButton small icon="close" label="Dismiss" onClick={() => restartReason.set(null)} />
+          <IconButton
+            small
+            icon="close"
+            label="Dismiss"
+            onClick={() => dismissedReason.set(reason)}
+          />
         </>
       }
     >

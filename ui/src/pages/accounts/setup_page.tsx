@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { useFormContext, useWatch } from 'react-hook-form';
 
 import { api } from '../../api/client';
-import { restartReason } from '../../api/config';
 import { queryClient, useApiQuery, useIsMaster } from '../../api/queries';
 import type { ConfigCheck, DirectoryListing } from '../../api/types';
 import { signIn } from '../../app/sign_in_page';
@@ -34,12 +33,11 @@ const initialValues = {
 async function completeSetup(values: typeof initialValues) {
   const { username, password, repeated, ...optional } = values;
   const settings = Object.entries(optional).filter(([, value]) => value);
-  const { message } = await api.post<{ message: string }>('/setup/complete', {
+  await api.post('/setup/complete', {
     admin_username: username,
     admin_password: checkedPassword({ password, repeated }),
     ...Object.fromEntries(settings),
   });
-  if (settings.length > 0) restartReason.set(message);
   queryClient.setQueryData(['/setup/status'], (status: object) => ({
     ...status,
     needs_setup: false,

@@ -1,5 +1,8 @@
 #include "web/router.h"
 
+#include <fmt/chrono.h>
+
+#include <ctime>
 #include <utility>
 
 #include "base/log.h"
@@ -47,6 +50,9 @@ Response Router::handle(const net::Request& request) const {
     }
     // Some responses echo the request, so browsers must not sniff them as HTML.
     response.headers.push_back({"X-Content-Type-Options", "nosniff"});
+    // The interface judges the age of a heartbeat by this clock, not by the browser's.
+    response.headers.push_back(
+        {"Date", fmt::format("{:%a, %d %b %Y %T} GMT", fmt::gmtime(std::time(nullptr)))});
     return response;
 }
 

@@ -88,11 +88,15 @@ test('a failed update check and a failed reconfiguration are shown as errors', a
   await see(page.getByRole('alert'), 'No UrT dedicated binary');
 });
 
-test('a silent hub is offline although its stored status says otherwise', async (t) => {
+test('a hub is offline when it is silent, whatever the clock of the browser says', async (t) => {
   const hub = await fixture.addHub('Oslo');
-  await hub.stop();
   const page = await fixture.open(t, `/hubs/${hub.id}/bots`);
-  await page.clock.setFixedTime(Date.now() + 120_000);
+  await page.clock.setSystemTime(Date.now() + 3_600_000);
+  await page.reload();
+  await see(page, /^Online$/);
+
+  await hub.stop();
+  fixture.master.sql(`UPDATE hubs SET last_seen = datetime('now', '-2 minutes')`);
   await see(page, 'The hub was last seen');
   assert.equal(await button(page, 'Install a server').isDisabled(), true);
   await page.goto('/hubs');

@@ -30,6 +30,13 @@ const statusMessages: Record<number, string> = {
   504: 'The request timed out. It may still be running.',
 };
 
+let clockOffset = 0;
+
+// The current time in milliseconds by Quorvane's clock, from which the browser's may differ.
+export function serverNow(): number {
+  return Date.now() + clockOffset;
+}
+
 function queryString(params: Params = {}): string {
   const query = new URLSearchParams();
   for (const [key, value] of Object.entries(params)) {
@@ -78,6 +85,8 @@ async function request<T>(method: string, path: string, body: unknown, options: 
       body: body === undefined ? undefined : stringifyJson(body),
       signal: AbortSignal.timeout(options.timeout ?? writeTimeout),
     });
+    const serverTime = Date.parse(response.headers.get('Date') ?? '');
+    if (serverTime) clockOffset = serverTime - Date.now();
     result = parseBody(await response.text());
   } catch {
     throw new ApiError(0, 'Quorvane does not answer. Is it running?');

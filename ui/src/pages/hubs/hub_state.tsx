@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 
-import { api } from '../../api/client';
+import { api, serverNow } from '../../api/client';
 import type { Hub } from '../../api/fleet';
 import { persistentStore, useStore } from '../../api/store';
 import { Badge } from '../../components/states';
@@ -51,9 +51,9 @@ type State = 'Online' | 'Busy' | 'Offline';
 // A hub's stored status never changes, and it sends no heartbeat while it runs an action.
 export function useHubState(hub: Hub): State {
   // The record of a silent hub does not change, so nothing else would cause a new rendering.
-  const [now, setNow] = useState(Date.now);
+  const [now, setNow] = useState(serverNow);
   useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 2_000);
+    const timer = setInterval(() => setNow(serverNow()), 2_000);
     return () => clearInterval(timer);
   }, []);
 

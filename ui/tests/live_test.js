@@ -83,6 +83,11 @@ test('chat, private messages, mutes and map changes reach the game', async (t) =
   await fixture.game.received('mute 6');
 
   await button(page, 'Change map').click();
+  await field(dialog(page), 'Map').fill('ut4_trunpike');
+  await button(dialog(page), 'Change map').click();
+  await see(dialog(page), 'does not list ut4_trunpike');
+  await button(page, 'Scan').click();
+  await page.locator('datalist option[value=ut4_turnpike]').waitFor({ state: 'attached' });
   await field(dialog(page), 'Map').fill('ut4_turnpike');
   await field(page, 'When').selectOption('next');
   await button(dialog(page), 'Change map').click();

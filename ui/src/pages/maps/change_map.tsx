@@ -1,4 +1,7 @@
+import { useRef } from 'react';
+
 import { useServerQuery, useServerSource } from '../../api/server_source';
+import { ActionButton } from '../../components/button';
 import { SelectField, TextField } from '../../components/fields';
 import { FormDialog } from '../../components/form';
 
@@ -15,7 +18,20 @@ export function useMapNames(enabled = true): string[] {
 export function ChangeMapDialog({ map = '', onClose }: { map?: string; onClose: () => void }) {
   const source = useServerSource();
   const names = useMapNames();
+  const questionedMap = useRef('');
+
+  // The API announces any name to the players and reports success. The game server's list may be
+  // incomplete, so the user can insist.
+  const checkInstalled = async (map: string) => {
+    if (names.includes(map) || questionedMap.current === map) return;
+    const missing = await source.missingMaps([map]).catch(() => []);
+    if (missing.length === 0) return;
+    questionedMap.current = map;
+    throw new Error(`The game server does not list ${map}. Check the name, or submit it again.`);
+  };
+
   const submit = async ({ map, when }: { map: string; when: string }) => {
+    await checkInstalled(map);
     await (when === 'now' ? source.changeMap(map) : source.setNextMap(map));
     return when === 'now' ? `Changing the map to ${map}.` : `${map} is the next map.`;
   };
@@ -34,7 +50,10 @@ export function ChangeMapDialog({ map = '', onClose }: { map?: string; onClose: 
         label="Map"
         required
         suggestions={names}
-        hint={names.length === 0 && 'Scan the installed maps on the Maps page to get suggestions.'}
+        hint={names.length === 0 && 'Scan the installed maps to get suggestions.'}
+        addon={
+          names.length === 0 && <ActionButton action={() => source.rescanMaps()}>Scan</ActionButton>
+        }
         {...mapNameRule}
       />
       <SelectField

@@ -1,4 +1,4 @@
-import { useId, useState } from 'react';
+import { useEffect, useId, useRef, useState } from 'react';
 import { useFieldArray } from 'react-hook-form';
 
 import { useServerQuery, useServerSource } from '../../api/server_source';
@@ -38,6 +38,11 @@ export function MapCycle() {
                 </Notice>
               )}
               <CycleEditor />
+              {raw === undefined && (
+                <small className="quiet">
+                  Saving writes only these names. Comments and per-map blocks in the file are lost.
+                </small>
+              )}
             </Form>
           ) : (
             <CycleList maps={maps} />
@@ -127,15 +132,20 @@ function AddMap({ onAdd }: { onAdd: (name: string) => void }) {
   const [name, setName] = useState('');
   const installed = useMapNames();
   const listId = useId();
+  const input = useRef<HTMLInputElement>(null);
   const isValid = new RegExp(`^${mapNameRule.pattern}$`).test(name);
+  // While the input has text it blocks the form, which would otherwise be saved without that map.
+  const problem = isValid ? 'Choose Add first, or clear this field.' : `${mapNameRule.title} only.`;
+  useEffect(() => input.current?.setCustomValidity(name && problem), [name]);
   const add = () => {
-    if (!isValid) return;
+    if (!isValid) return void input.current?.reportValidity();
     onAdd(name);
     setName('');
   };
   return (
     <div className="input-row">
       <input
+        ref={input}
         aria-label="Map to add"
         placeholder="Map to add"
         autoCapitalize="off"
@@ -154,7 +164,7 @@ function AddMap({ onAdd }: { onAdd: (name: string) => void }) {
           <option key={map} value={map} />
         ))}
       </datalist>
-      <Button disabled={!isValid} onClick={add}>
+      <Button disabled={!name} onClick={add}>
         Add
       </Button>
     </div>

@@ -23,8 +23,8 @@ test('successive plugin changes are all saved and take effect after the offered 
 
   await page.goto('/plugins/list/scheduler');
   await button(page, 'Add to Tasks').click();
-  await field(page, 'Tasks 1: Event').fill('EVT_GAME_MAP_CHANGE');
-  await field(page, 'Tasks 1: Action type').fill('rcon');
+  await field(page, 'Tasks 1: Event').selectOption('EVT_GAME_MAP_CHANGE');
+  await field(page, 'Tasks 1: Action type').selectOption('rcon');
   await field(page, 'Tasks 1: Command or text').fill('bigtext scheduled');
   await checkAppearance(page, 'plugins scheduler');
   await button(page, 'Save').click();
@@ -49,6 +49,26 @@ test('successive plugin changes are all saved and take effect after the offered 
       action_value: 'bigtext scheduled',
     },
   ]);
+});
+
+test('two browsers keep each other’s plugin changes and store none of them', async (t) => {
+  const first = await fixture.open(t, '/plugins/list/discord');
+  const second = await fixture.open(t, '/plugins/list/firstkill');
+  await second.getByRole('switch').waitFor();
+
+  await first
+    .getByLabel(/webhook/i)
+    .first()
+    .fill('http://127.0.0.1:1/secret-hook');
+  await button(first, 'Save').click();
+  await see(first, 'settings were saved');
+  await second.getByRole('switch').click();
+  await see(second, 'Saved settings need a restart.');
+
+  const { saved } = await fixture.bot.api('GET', '/config');
+  assert.equal(saved.plugins.find(({ name }) => name === 'firstkill').enabled, false);
+  assert.match(fixture.bot.configText(), /secret-hook/);
+  assert.doesNotMatch(await first.evaluate(() => JSON.stringify(localStorage)), /secret-hook/);
 });
 
 test('the form of every plugin accepts its own defaults', async (t) => {

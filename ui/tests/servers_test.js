@@ -42,6 +42,30 @@ test('a phone finds a server, kicks one player and bans another', async (t) => {
   await checkAppearance(page, 'server console');
 });
 
+test('a player is muted, the map is changed and a plugin is switched off', async (t) => {
+  const { game, id } = await fixture.addBot('Bravo');
+  game.play('join 4 red Loud');
+  const page = await fixture.open(t, `/servers/${id}/live`);
+  await button(page, 'Manage Loud').click();
+  await button(page, 'Mute').click();
+  await game.received('mute 4');
+
+  await button(page, 'Change map').click();
+  await field(dialog(page), 'Map').fill('ut4_abbey');
+  await button(dialog(page), 'Change map').click();
+  await game.received('map ut4_abbey');
+
+  await page.goto(`/servers/${id}/plugins/list/spawnkill`);
+  await see(page, 'These are the defaults.');
+  await page.getByRole('switch').click();
+  await page.getByText('These are the defaults.').waitFor({ state: 'detached' });
+  const { plugins } = await fixture.master.api('GET', `/servers/${id}/plugins`);
+  assert.deepEqual(
+    plugins.map(({ name, enabled }) => [name, enabled]),
+    [['spawnkill', false]],
+  );
+});
+
 test('a viewer sees the servers but none of their settings', async (t) => {
   const account = { username: 'guest', password: 'guest-password', role: 'viewer' };
   await fixture.master.api('POST', '/users', account);

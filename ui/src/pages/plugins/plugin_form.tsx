@@ -1,4 +1,4 @@
-import { useFieldArray, useFormContext } from 'react-hook-form';
+import { useController, useFieldArray, useFormContext } from 'react-hook-form';
 
 import type { SettingField } from '../../api/types';
 import { Button, IconButton } from '../../components/button';
@@ -14,12 +14,34 @@ import { Form } from '../../components/form';
 
 type Settings = Record<string, unknown>;
 
+interface Column {
+  label: string;
+  choices?: Record<string, string>; // labels by value; the first is the default
+}
+
+type Columns = Record<string, Column>;
+
 // Lists of objects, by setting key. The catalogue describes them only as "list".
-const objectLists: Record<string, Record<string, string>> = {
-  tasks: { event_trigger: 'Event', action_type: 'Action type', action_value: 'Command or text' },
+const objectLists: Record<string, Columns> = {
+  tasks: {
+    event_trigger: {
+      label: 'Event',
+      choices: {
+        EVT_GAME_ROUND_START: 'When a round starts',
+        EVT_GAME_ROUND_END: 'When a round ends',
+        EVT_GAME_MAP_CHANGE: 'When the map changes',
+        EVT_GAME_WARMUP: 'When the warm-up starts',
+        EVT_GAME_EXIT: 'When a match ends',
+        EVT_CLIENT_CONNECT: 'When a player joins',
+        EVT_CLIENT_DISCONNECT: 'When a player leaves',
+      },
+    },
+    action_type: { label: 'Action type', choices: { say: 'Say', rcon: 'Run a command' } },
+    action_value: { label: 'Command or text' },
+  },
 };
 
-const tableColumns = { key: 'Name', value: 'Text' };
+const tableColumns: Columns = { key: { label: 'Name' }, value: { label: 'Text' } };
 
 // A table is edited as rows, because the form treats dots in its keys as nesting.
 function toFormValue(field: SettingField, value: unknown): unknown {
@@ -94,9 +116,9 @@ function Setting({ field }: { field: SettingField }) {
     case 'boolean':
       return <CheckboxField {...common} />;
     case 'integer':
-      return <NumberField {...common} required />;
+      return <NumberField {...common} required min={0} />;
     case 'number':
-      return <NumberField {...common} required step="any" />;
+      return <NumberField {...common} required min={0} step="any" />;
     case 'select':
       return <SelectField {...common} options={field.options ?? []} />;
     case 'table':
@@ -119,25 +141,24 @@ function Setting({ field }: { field: SettingField }) {
   }
 }
 
-// A list of objects with a text input for each key of `columns`.
-function Rows({ field, columns }: { field: SettingField; columns: Record<string, string> }) {
-  const { register } = useFormContext();
+// A list of objects with a control for each key of `columns`.
+function Rows({ field, columns }: { field: SettingField; columns: Columns }) {
   const { fields: rows, append, remove } = useFieldArray({ name: field.key });
-  const keys = Object.keys(columns);
+  const entries = Object.entries(columns);
+  const newRow = entries.map(([key, { choices }]) => [key, Object.keys(choices ?? {})[0] ?? '']);
   return (
     <fieldset className="setting-rows">
       <legend>{field.label}</legend>
       <small className="quiet">{field.description}</small>
       {rows.map((row, index) => (
         <div key={row.id} className="input-row">
-          {keys.map((key) => (
-            <input
+          {entries.map(([key, column], position) => (
+            <Cell
               key={key}
-              aria-label={`${field.label} ${index + 1}: ${columns[key]}`}
-              placeholder={columns[key]}
-              required={key === keys[0]}
-              autoCapitalize="off"
-              {...register(`${field.key}.${index}.${key}`)}
+              name={`${field.key}.${index}.${key}`}
+              label={`${field.label} ${index + 1}: ${column.label}`}
+              column={column}
+              required={position === 0}
             />
           ))}
           <IconButton
@@ -150,10 +171,35 @@ function Rows({ field, columns }: { field: SettingField; columns: Record<string,
       <Button
         small
         aria-label={`Add to ${field.label}`}
-        onClick={() => append(Object.fromEntries(keys.map((key) => [key, ''])))}
+        onClick={() => append(Object.fromEntries(newRow))}
       >
         Add
       </Button>
     </fieldset>
+  );
+}
+
+interface CellProps {
+  name: string;
+  label: string;
+  column: Column;
+  required: boolean;
+}
+
+// A stored value that is not among the choices is offered too, so that saving does not change it.
+function Cell({ name, label, column, required }: CellProps) {
+  const { field } = useController({ name });
+  const control = { ...field, value: field.value ?? '', 'aria-label': label, required };
+  if (!column.choices)
+    return <input placeholder={column.label} autoCapitalize="off" {...control} />;
+  return (
+    <select {...control}>
+      {Object.entries(column.choices).map(([value, text]) => (
+        <option key={value} value={value}>
+          {text}
+        </option>
+      ))}
+      {!(control.value in column.choices) && <option>{control.value}</option>}
+    </select>
   );
 }

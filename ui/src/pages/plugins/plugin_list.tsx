@@ -7,31 +7,46 @@ import { useIsAdmin } from '../../api/session';
 import type { PluginEntry, PluginInfo } from '../../api/types';
 import { BackLink, NotFound, Panel } from '../../components/page';
 import { SearchBox, matchesSearch, useSearchText } from '../../components/paging';
-import { Badge, Empty, Query } from '../../components/states';
+import { Badge, Empty, Notice, Query } from '../../components/states';
 import { toast } from '../../components/toast';
 import { PluginForm } from './plugin_form';
 
-type Plugin = PluginInfo & PluginEntry;
+type Plugin = PluginInfo & PluginEntry & { hasEntry: boolean };
 
 function usePlugins() {
   return useServerQuery(['plugins'], async (source): Promise<Plugin[]> => {
     const { catalog, entries } = await source.plugins();
-    return catalog.map((info) => ({
-      enabled: true,
-      ...entries.find(({ name }) => name === info.name),
-      ...info,
-    }));
+    return catalog.map((info) => {
+      const entry = entries.find(({ name }) => name === info.name);
+      return { enabled: true, ...entry, ...info, hasEntry: entry !== undefined };
+    });
   });
 }
 
 export function Plugins() {
   const isAdmin = useIsAdmin();
   return (
-    <Switch>
-      <Route path="/" component={PluginList} />
-      {isAdmin && <Route path="/:name">{({ name }) => <PluginSettings name={name} />}</Route>}
-      <Route component={NotFound} />
-    </Switch>
+    <>
+      <LocalSettingsNotice />
+      <Switch>
+        <Route path="/" component={PluginList} />
+        {isAdmin && <Route path="/:name">{({ name }) => <PluginSettings name={name} />}</Route>}
+        <Route component={NotFound} />
+      </Switch>
+    </>
+  );
+}
+
+// Until the master stores an entry, a managed bot's plugins run with the settings of its own file.
+function LocalSettingsNotice() {
+  const isManaged = useServerSource().serverId !== null;
+  const plugins = usePlugins().data;
+  if (!isManaged || !plugins || plugins.some((plugin) => plugin.hasEntry)) return null;
+  return (
+    <Notice>
+      These are the defaults. If the bot’s own file has plugin settings, the master cannot read
+      them, and the first change here may replace all of them.
+    </Notice>
   );
 }
 

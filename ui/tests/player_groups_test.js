@@ -40,6 +40,16 @@ test('a member of an assigned group can use admin commands on that server', asyn
   await page.goto(`/servers/${id}/users`);
   await link(row(page, 'Rico'), 'Staff').waitFor();
   await checkAppearance(page, 'server rights');
+
+  await link(row(page, 'Rico'), 'Staff').click();
+  await button(page, 'Edit Rico').click();
+  await field(page, 'Level').selectOption(String(1n << 62n));
+  await button(dialog(page), 'Save').click();
+  await see(row(page, 'Rico'), '(100)');
+  await button(page, 'Remove Rico').click();
+  await button(dialog(page), 'Remove').click();
+  await see(page, 'was removed');
+  assert.deepEqual((await fixture.master.api('GET', `/servers/${id}/users`)).users, []);
 });
 
 test('the groups of a server are put in order, and a deleted one is gone from it', async (t) => {

@@ -37,6 +37,7 @@ async function record(serverId: number | null, command: string, reply: Promise<s
 
 export function Rcon() {
   const source = useServerSource();
+  const isManaged = source.serverId !== null;
   const entries = useStore(history).filter((entry) => entry.serverId === source.serverId);
   const [command, setCommand] = useState('');
   const [stepsBack, setStepsBack] = useState(0);
@@ -61,15 +62,13 @@ export function Rcon() {
   return (
     <Panel
       title="Remote console"
-      description={
-        source.serverId !== null && 'A managed server runs the command but sends no reply.'
-      }
+      description={isManaged && 'A managed server runs the command but sends no reply.'}
       className="rcon"
     >
       <Log
         label="Console output"
         announce
-        empty="Type an RCON command, such as “status”. The up and down keys recall earlier commands."
+        empty={`Type an RCON command, such as “${isManaged ? 'cyclemap' : 'status'}”. The up and down keys recall earlier commands.`}
         lines={entries.map((entry) => ({
           ...entry,
           content: <Output entry={entry} onRecall={() => setCommand(entry.command)} />,

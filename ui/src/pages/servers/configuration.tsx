@@ -6,11 +6,12 @@ import { hasGameServer, isOnline } from '../../api/fleet';
 import { useApiQuery, useGet } from '../../api/queries';
 import { ActionButton, Button } from '../../components/button';
 import { Dialog } from '../../components/dialog';
-import { FieldGroup, NumberField, SelectField, TextField } from '../../components/fields';
+import { FieldGroup, SelectField, TextField } from '../../components/fields';
 import { Form } from '../../components/form';
 import { Panel } from '../../components/page';
 import { Notice, Query } from '../../components/states';
 import { Table } from '../../components/table';
+import { ConnectionFields } from '../settings/connection_fields';
 import { GameFileFields } from '../settings/game_file_fields';
 import type { ServerProps } from './server_state';
 
@@ -30,8 +31,6 @@ interface BotConfig {
 interface StoredConfig {
   config: BotConfig | null;
 }
-
-const portRange = { min: 1, max: 65_535 };
 
 function formValues({ server }: ServerProps, config: BotConfig | null) {
   const address = config?.address ?? server.address;
@@ -106,29 +105,7 @@ export function Configuration({ server }: ServerProps) {
 function ConfigFields() {
   return (
     <>
-      <FieldGroup>
-        <TextField name="address" label="Address" required />
-        <NumberField name="port" label="Port" required {...portRange} />
-        <TextField name="rcon_password" label="RCON password" type="password" required />
-        <TextField
-          name="rcon_ip"
-          label="RCON address"
-          hint="Only if it differs from the address."
-        />
-        <NumberField
-          name="rcon_port"
-          label="RCON port"
-          hint="Only if it differs from the port."
-          {...portRange}
-        />
-        <NumberField
-          name="delay"
-          label="Log interval (seconds)"
-          hint="Time between two reads of the game log."
-          min={0.01}
-          step="any"
-        />
-      </FieldGroup>
+      <ConnectionFields addressName="address" />
       <GameFileFields />
       <FieldGroup legend="Bot">
         <TextField name="bot.bot_name" label="Bot name" placeholder="Unchanged" />

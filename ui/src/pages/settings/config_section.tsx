@@ -13,39 +13,15 @@ import {
 import { Form } from '../../components/form';
 import { Panel } from '../../components/page';
 import { Query } from '../../components/states';
+import { ConnectionFields, portRange } from './connection_fields';
 import { GameFileFields } from './game_file_fields';
-
-const port = { min: 1, max: 65_535 };
 
 const sections: Record<SectionName, { title: string; fields: ReactNode }> = {
   server: {
     title: 'Game server',
     fields: (
       <>
-        <FieldGroup>
-          <TextField name="public_ip" label="Address" required />
-          <NumberField name="port" label="Port" required {...port} />
-          <TextField name="rcon_password" label="RCON password" type="password" required />
-          <TextField
-            name="rcon_ip"
-            label="RCON address"
-            hint="Only if it differs from the address."
-          />
-          <NumberField
-            name="rcon_port"
-            label="RCON port"
-            hint="Only if it differs from the port."
-            {...port}
-          />
-          <NumberField
-            name="delay"
-            label="Log interval (seconds)"
-            hint="Time between two reads of the game log."
-            required
-            min={0.01}
-            step="any"
-          />
-        </FieldGroup>
+        <ConnectionFields addressName="public_ip" requiresDelay />
         <GameFileFields />
       </>
     ),
@@ -90,7 +66,7 @@ const sections: Record<SectionName, { title: string; fields: ReactNode }> = {
             required
             hint="0.0.0.0 accepts connections from anywhere."
           />
-          <NumberField name="port" label="Port" required {...port} />
+          <NumberField name="port" label="Port" required {...portRange} />
           <TextField
             name="jwt_secret"
             label="Token secret"

@@ -39,7 +39,7 @@ Bot::Bot(const QuorvaneConfig& config, std::string config_path, RconClient rcon,
                .parser = parser_,
                .clients = clients_,
                .publish = [this](Event event) { return events_.try_push(std::move(event)); },
-               .rebuild = [this] { synchronise(context_, wording_); },
+               .rebuild = [this] { synchronize(context_, wording_); },
                .controls = controls()} {
     log::info("Game parser initialized", {{"game", parser_.game_name()}});
     for (auto& plugin : make_plugins()) plugins_.register_plugin(std::move(plugin));
@@ -94,7 +94,7 @@ void Bot::handle_events(EventHandler::Forward forward, const std::stop_token& st
 
 void Bot::serve(const std::function<void()>& on_players_loaded) {
     if (!server_.game_log) {
-        synchronise(context_, wording_);
+        synchronize(context_, wording_);
         on_players_loaded();
         const Interrupt interrupt;
         log::info("No game log configured — running in RCON-only mode");
@@ -110,7 +110,7 @@ void Bot::serve(const std::function<void()>& on_players_loaded) {
     while (!is_open) {
         // The log is opened first, so that a player who joins during the sync is not missed.
         is_open = game_log.open();
-        synchronise(context_, wording_);
+        synchronize(context_, wording_);
         on_players_loaded();
         if (!is_open && !sleep_for(std::chrono::seconds(60), stop_.get_token())) return;
     }

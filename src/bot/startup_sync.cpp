@@ -124,7 +124,7 @@ void load_server_info(const BotContext& bot, const BotWording& wording) {
 
 }  // namespace
 
-void synchronise(const BotContext& bot, const BotWording& wording) {
+void synchronize(const BotContext& bot, const BotWording& wording) {
     load_players(bot);
     load_teams(bot);
     load_server_info(bot, wording);

@@ -7,7 +7,7 @@ namespace qv {
 
 // Queries the players, their teams and the server settings, and updates the player table, the store
 // and the game state. Emits no events. What cannot be queried stays unchanged; never throws.
-void synchronise(const BotContext& bot, const BotWording& wording);
+void synchronize(const BotContext& bot, const BotWording& wording);
 
 // Updates the game state from "serverinfo". Returns false, changing nothing, when the server stays
 // silent. Throws Error when the exchange fails.

@@ -2,6 +2,8 @@
 
 #include <cstddef>
 
+#include "base/ascii.h"
+
 namespace qv {
 namespace {
 
@@ -10,10 +12,6 @@ std::size_t character_length(std::string_view text, std::size_t begin) {
     std::size_t end = begin + 1;
     while (end < text.size() && (text[end] & 0xC0) == 0x80) ++end;
     return end - begin;
-}
-
-bool is_ascii_letter_or_digit(char c) {
-    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
 }
 
 }  // namespace
@@ -33,7 +31,7 @@ std::string strip_colors(std::string_view text) {
 std::string strip_color_codes(std::string_view text) {
     std::string plain;
     for (std::size_t i = 0; i < text.size(); ++i) {
-        if (text[i] == '^' && i + 1 < text.size() && is_ascii_letter_or_digit(text[i + 1])) {
+        if (text[i] == '^' && i + 1 < text.size() && is_ascii_alphanumeric(text[i + 1])) {
             ++i;
         } else {
             plain += text[i];

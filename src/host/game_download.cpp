@@ -1,7 +1,7 @@
 #include "host/game_download.h"
 
 #include "base/directory.h"
-#include "base/error_context.h"
+#include "base/error_prefix.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "base/random.h"
@@ -23,7 +23,7 @@ void remove_ignoring_errors(const fs::path& path) {
 
 TemporaryFile create_archive(const fs::path& directory) {
     const fs::path path = directory / (std::string(temporary_prefix) + random_text(12));
-    return with_context("Cannot create archive file", [&] { return TemporaryFile(path); });
+    return with_error_prefix("Cannot create archive file", [&] { return TemporaryFile(path); });
 }
 
 void probe(const net::HttpClient& http, const std::string& url, const std::stop_token& stop) {
@@ -42,7 +42,7 @@ void download(const UrtMirror& mirror, TemporaryFile& archive, const std::stop_t
     probe(http, mirror.url, stop);
     std::uint64_t size = 0;
     const auto write = [&](std::string_view chunk) {
-        with_context("Write failed", [&] { archive.write(chunk); });
+        with_error_prefix("Write failed", [&] { archive.write(chunk); });
         size += chunk.size();
     };
     try {
@@ -104,7 +104,7 @@ void install_through_cache(const UrtMirror& mirror, const fs::path& install_dir,
         remove_abandoned_downloads(cache_dir);
         TemporaryFile archive = create_archive(cache_dir);
         download(mirror, archive, stop);
-        with_context("Write failed", [&] { archive.finish(0600); });
+        with_error_prefix("Write failed", [&] { archive.finish(0600); });
         archive.rename_to(cached);
     }
     try {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/ascii.h"
 #include "base/error.h"
 #include "base/text.h"
 
@@ -12,15 +13,11 @@ namespace {
 
 constexpr std::size_t max_extra_args_length = 1024;
 
-bool is_letter_or_digit(char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
-}
-
 // Not empty, not beginning with "." or "-", and made of ASCII letters, digits and `punctuation`.
 bool is_name(std::string_view text, std::string_view punctuation) {
     if (text.empty() || text.front() == '.' || text.front() == '-') return false;
     return std::ranges::all_of(text, [&](char c) {
-        return is_letter_or_digit(c) || punctuation.find(c) != std::string_view::npos;
+        return is_ascii_alphanumeric(c) || punctuation.find(c) != std::string_view::npos;
     });
 }
 
@@ -78,7 +75,7 @@ std::string normalize_slug(std::string_view requested) {
     constexpr std::string_view separators = " \t-._";
     std::string slug;
     for (const char c : requested) {
-        if (is_letter_or_digit(c)) {
+        if (is_ascii_alphanumeric(c)) {
             slug += c;
         } else if (separators.find(c) != std::string_view::npos && !slug.empty() &&
                    slug.back() != '-') {

@@ -7,7 +7,7 @@
 namespace qv {
 
 bool valid_cvar_name(std::string_view name) {
-    return !name.empty() && name.size() <= 64 && std::ranges::all_of(name, is_name_letter);
+    return !name.empty() && name.size() <= 64 && std::ranges::all_of(name, is_cvar_name_character);
 }
 
 bool valid_cvar_value(std::string_view value) {

@@ -4,13 +4,13 @@
 
 #include <algorithm>
 
+#include "base/ascii.h"
 #include "base/text.h"
 
 namespace qv {
 
-bool is_name_letter(char letter) {
-    return (letter >= 'a' && letter <= 'z') || (letter >= 'A' && letter <= 'Z') ||
-           (letter >= '0' && letter <= '9') || letter == '_';
+bool is_cvar_name_character(char c) {
+    return is_ascii_alphanumeric(c) || c == '_';
 }
 
 bool is_console_command(std::string_view name) {
@@ -34,10 +34,9 @@ bool holds_secret(std::string_view name) {
 }
 
 std::string without_secrets(std::string_view command) {
-    const auto is_letter = [&](std::size_t at) { return is_name_letter(command[at]); };
     for (std::size_t start = 0; start < command.size(); ++start) {
         std::size_t end = start;
-        while (end < command.size() && is_letter(end)) ++end;
+        while (end < command.size() && is_cvar_name_character(command[end])) ++end;
         if (holds_secret(command.substr(start, end - start)) &&
             !trim(command.substr(end)).empty()) {
             return fmt::format("{} {}", command.substr(0, end), hidden);

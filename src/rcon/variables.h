@@ -7,7 +7,7 @@
 namespace qv {
 
 // Whether the character is valid in a variable name.
-bool is_name_letter(char letter);
+bool is_cvar_name_character(char c);
 
 // A variable is read by sending its bare name, so the name of a console command such as "quit"
 // would run that command. Check this before reading a variable whose name comes from outside.

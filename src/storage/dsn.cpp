@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/ascii.h"
 #include "base/text.h"
 
 namespace qv {
@@ -21,8 +22,7 @@ std::uint16_t port_number(std::string_view text) {
     if (const auto port = parse_number<std::uint16_t>(text)) return *port;
     if (text.empty()) throw Error("cannot parse integer from empty string");
     const std::string_view digits = text.substr(text.starts_with('+') ? 1 : 0);
-    if (digits.empty() ||
-        !std::ranges::all_of(digits, [](char c) { return c >= '0' && c <= '9'; })) {
+    if (digits.empty() || !std::ranges::all_of(digits, is_ascii_digit)) {
         throw Error("invalid digit found in string");
     }
     throw Error("number too large to fit in target type");

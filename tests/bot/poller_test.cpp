@@ -57,7 +57,7 @@ TEST_F(Polling, loads_the_record_of_a_late_guid_and_emits_auth) {
     EXPECT_THAT(published_, ElementsAre("EVT_CLIENT_AUTH 3")) << "only once";
 }
 
-TEST_F(Polling, leaves_changed_rights_alone) {
+TEST_F(Polling, preserves_changed_rights) {
     const auto id = store("GUID1", 8);
     server.join(3, {.guid = "GUID1", .auth = "account"});
     clients.connect("3", *storage->get_client(id));
@@ -111,7 +111,7 @@ TEST_F(Polling, startup_loads_the_connected_players) {
     server.join(1, {.name = "Rico", .guid = "GUID1", .team = Team::Red, .score = 4});
     server.join(12, {.name = "New", .guid = "GUID2", .team = Team::Blue});
     clients.connect("5", Client("GUID5", "Gone"));
-    synchronise(bot, standalone_wording);
+    synchronize(bot, standalone_wording);
 
     EXPECT_EQ(clients.count(), 2U);
     EXPECT_EQ(clients.get_by_cid("1")->id, id);
@@ -129,7 +129,7 @@ TEST_F(Polling, kicks_a_banned_player_only_while_the_slot_has_his_address) {
     ban.penalty_type = PenaltyType::Ban;
     ban.client_id = store("GUID1", 0);
     server.join(3, {.guid = "GUID1", .ip = "10.0.0.5"});
-    synchronise(bot, standalone_wording);
+    synchronize(bot, standalone_wording);
     storage->save_penalty(ban);
     const auto poll = [&] {
         poller_.tick(1);
@@ -172,11 +172,11 @@ TEST_F(Polling, startup_keeps_loading_and_unanswered_players_and_counts_aliases_
     server.join(1, {.name = "Loading", .guid = "GUID1", .loading = true});
     server.join(2, {.name = "Silent", .ip = "10.0.0.9"});
     server.ignore("dumpuser 2", 2);
-    synchronise(bot, standalone_wording);
+    synchronize(bot, standalone_wording);
     EXPECT_EQ(clients.get_by_cid("2").value().name, "Silent");
     EXPECT_EQ(clients.get_by_cid("2").value().ip, "10.0.0.9");
 
-    synchronise(bot, standalone_wording);
+    synchronize(bot, standalone_wording);
     EXPECT_EQ(storage->get_aliases(clients.get_by_cid("1").value().id).at(0).num_used, 1U);
 }
 

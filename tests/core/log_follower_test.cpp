@@ -24,8 +24,8 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 struct LogFollower : testing::Test {
-    test::TempDir folder;
-    fs::path log = folder / "games.log";
+    test::TempDir directory;
+    fs::path log = directory / "games.log";
     LogTailer tailer{log, 2ms};
 
     void append(std::string_view text) { std::ofstream(log, std::ios::app) << text; }
@@ -61,13 +61,13 @@ TEST_F(LogFollower, reads_a_renamed_log_to_its_end_and_the_new_one_from_its_star
     append("old\n");
     tailer.start();
     append("one\n");
-    fs::rename(log, folder / "games.log.1");
+    fs::rename(log, directory / "games.log.1");
     EXPECT_THAT(lines(), ElementsAre("one"));
     // Rotation creates the new file while the game server still writes to the old one.
     replace("");
-    std::ofstream(folder / "games.log.1", std::ios::app) << "two\n";
+    std::ofstream(directory / "games.log.1", std::ios::app) << "two\n";
     EXPECT_THAT(lines(), ElementsAre("two"));
-    std::ofstream(folder / "games.log.1", std::ios::app) << "three\nhalf";
+    std::ofstream(directory / "games.log.1", std::ios::app) << "three\nhalf";
     append("a line that is longer than the whole old file\nfour\n");
     EXPECT_THAT(lines(),
                 ElementsAre("three", "a line that is longer than the whole old file", "four"));
@@ -101,7 +101,7 @@ TEST_F(LogFollower, misses_and_repeats_nothing_while_the_log_is_written_and_rota
         append(line);
         if (turn % 3 == 0) std::this_thread::sleep_for(1ms);  // read while it is half written
         append("\xff!\n");
-        if (turn % 50 == 20) fs::rename(log, folder / ("games.log." + std::to_string(turn)));
+        if (turn % 50 == 20) fs::rename(log, directory / ("games.log." + std::to_string(turn)));
         if (turn % 50 == 40) {
             ASSERT_TRUE(all_is_read());
             replace("short\n");

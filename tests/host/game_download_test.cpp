@@ -89,7 +89,7 @@ TEST_F(GameDownload, a_half_unpacked_game_is_not_installed) {
     EXPECT_THAT([&] { fetch({"/game.zip"}, cache); },
                 ThrowsMessage<Error>(HasSubstr("create file failed: ")));
     EXPECT_FALSE(has_game_files(install));
-    EXPECT_TRUE(path_exists(cache / "game.zip")) << "the archive was not at fault";
+    EXPECT_TRUE(path_exists(cache / "game.zip")) << "the archive itself was valid";
 }
 
 }  // namespace

@@ -82,7 +82,7 @@ TEST(Stats, report_the_counters_of_each_slot) {
                             "K/D:1.00 | ^33. ^7#2 - K:0 D:1 K/D:0.00"));
 }
 
-TEST(Xlrstats, ranks_those_with_enough_kills) {
+TEST(Xlrstats, ranks_players_with_enough_kills) {
     BotGame game{{{.name = "xlrstats", .settings = Json{{"min_kills", 2}}}}};
     game.join(1, "Rico");
     game.join(2, "Ana");
@@ -213,7 +213,7 @@ TEST(Headshotcounter, announces_nothing_when_the_interval_is_zero) {
     EXPECT_THAT(game.say(1, "!hs"), ElementsAre(HasSubstr("best streak: ^31")));
 }
 
-TEST(Follow, tells_moderators_what_a_player_does) {
+TEST(Follow, reports_player_activity_to_moderators) {
     BotGame game{{{.name = "follow"}}};
     game.join(1, "Admin", level::moderator);
     game.join(2, {.name = "Rico", .team = Team::Red});
@@ -226,20 +226,20 @@ TEST(Follow, tells_moderators_what_a_player_does) {
     for (int i = 0; i < 2; ++i) {
         EXPECT_THAT(game.say(1, "!follow rico"), ElementsAre("tell 1 ^7Now following ^2Rico"));
     }
-    const auto told = [](const char* text) {
+    const auto is_report = [](const char* text) {
         return ElementsAre(std::string("tell 1 ^7[follow] ^2Rico ") + text);
     };
-    EXPECT_THAT(game.say(2, "hello"), told("^7said: hello"));
-    EXPECT_THAT(game.say(2, "!login s3cret"), told("^7said: !login ********"));
-    EXPECT_THAT(kill(game, 2, 3), told("^7killed ^2Ana"));
-    EXPECT_THAT(kill(game, 3, 2), told("^7was killed by ^2Ana"));
+    EXPECT_THAT(game.say(2, "hello"), is_report("^7said: hello"));
+    EXPECT_THAT(game.say(2, "!login s3cret"), is_report("^7said: !login ********"));
+    EXPECT_THAT(kill(game, 2, 3), is_report("^7killed ^2Ana"));
+    EXPECT_THAT(kill(game, 3, 2), is_report("^7was killed by ^2Ana"));
     EXPECT_THAT(game.play([](GameServer& server) { server.change_team(2, Team::Blue); }),
-                told("^7changed team to ^3Blue"));
-    EXPECT_THAT(kill(game, 2, 3), told("^7killed ^2Ana")) << "his team mate";
-    EXPECT_THAT(game.leave(2), told("^7disconnected"));
+                is_report("^7changed team to ^3Blue"));
+    EXPECT_THAT(kill(game, 2, 3), is_report("^7killed ^2Ana")) << "his team mate";
+    EXPECT_THAT(game.leave(2), is_report("^7disconnected"));
     game.join(2, "Rico");
     game.leave(1);
-    EXPECT_THAT(game.say(2, "hello"), IsEmpty()) << "nobody is there to be told";
+    EXPECT_THAT(game.say(2, "hello"), IsEmpty()) << "the follower has left";
     game.join(1, "Admin");
     EXPECT_THAT(game.say(1, "!unfollow rico"), ElementsAre("tell 1 ^7Stopped following ^2Rico"));
     EXPECT_THAT(game.say(2, "hello"), IsEmpty());

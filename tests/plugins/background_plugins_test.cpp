@@ -294,8 +294,8 @@ TEST(Mapconfig, changes_the_game_type_only_when_needed) {
 }
 
 TEST(Chatlogger, writes_chat_to_the_file_and_the_store) {
-    test::TempDir folder;
-    const auto logs = folder / "logs/chat";
+    test::TempDir directory;
+    const auto logs = directory / "logs/chat";
     BotGame game{{{.name = "chatlogger", .settings = Json{{"log_dir", logs.string()}}}}};
     game.join(1, "^1Rico");
     game.say(1, "^2hello");
@@ -321,11 +321,12 @@ TEST(Chatlogger, writes_chat_to_the_file_and_the_store) {
 }
 
 TEST(Chatlogger, delays_a_restart_until_its_lines_are_written) {
-    const test::TempDir folder;
+    const test::TempDir directory;
     BotGame game;
-    ChatWriter::Line line{.message = {}, .directory = folder.path()};
+    ChatWriter::Line line{.message = {}, .directory = directory.path()};
     line.message.message = std::string(2'000'000, 'x');  // more than a pipe holds
-    const auto file = folder / ("chat_" + sql_time(line.message.time_add).substr(0, 10) + ".log");
+    const auto file =
+        directory / ("chat_" + sql_time(line.message.time_add).substr(0, 10) + ".log");
     ASSERT_EQ(::mkfifo(file.c_str(), 0600), 0);
     ChatWriter writer(*game.storage);
     writer.write(line);
@@ -342,11 +343,11 @@ TEST(Chatlogger, delays_a_restart_until_its_lines_are_written) {
 }
 
 TEST(Chatlogger, stores_chat_when_the_directory_cannot_be_created) {
-    test::TempDir folder;
-    replace_file(folder / "file", "");
+    test::TempDir directory;
+    replace_file(directory / "file", "");
     const log::Capture log;
-    BotGame game{
-        {{.name = "chatlogger", .settings = Json{{"log_dir", (folder / "file/logs").string()}}}}};
+    BotGame game{{{.name = "chatlogger",
+                   .settings = Json{{"log_dir", (directory / "file/logs").string()}}}}};
     game.join(1, "Rico");
     game.say(1, "hello");
     game.plugins = {};
@@ -357,7 +358,7 @@ TEST(Chatlogger, stores_chat_when_the_directory_cannot_be_created) {
 TEST(ChatWriter, stores_a_burst_in_order_and_loses_only_a_refused_line) {
     constexpr int line_count = 3000;  // more than the queue holds
     constexpr int refused = 1500;
-    test::TempDir folder;
+    test::TempDir directory;
     const log::Capture log;
     BotGame game;
     game.join(1, "Rico");
@@ -369,7 +370,7 @@ TEST(ChatWriter, stores_a_burst_in_order_and_loses_only_a_refused_line) {
             message.client_id = i == refused ? 999 : game.player(1).id;
             message.message = std::to_string(i);
             if (i != refused) expected.push_back(message.message);
-            writer.write({message, 1, folder / "chat"});
+            writer.write({message, 1, directory / "chat"});
         }
     }
 

@@ -291,7 +291,7 @@ TEST_F(ChatCommands, keep_the_joining_order_across_a_map_change) {
     game.join(5, {.name = "Early", .team = Team::Blue});
     game.join(1, {.name = "Late", .team = Team::Blue});
     game.play([](auto& server) { server.change_map("ut4_abbey"); });
-    game.play([&](auto&) { synchronise(game.bot, standalone_wording); });  // as !rebuild does
+    game.play([&](auto&) { synchronize(game.bot, standalone_wording); });  // as !rebuild does
     EXPECT_THAT(say_as(level::moderator, "!teams"),
                 ElementsAre("forceteam 1 red", "forceteam 5 red",
                             "tell 0 ^7Moved ^3Late ^7to red, ^3Early ^7to red"));
@@ -368,7 +368,7 @@ TEST_F(Rights, are_stored_and_apply_at_once) {
     }
 }
 
-TEST_F(Rights, belong_to_who_typed_the_command) {
+TEST_F(Rights, are_those_of_the_issuer) {
     game.join(0, "Boss", level::super_admin);
     game.leave(0);
     // The bot reads these lines only after the boss is back in the slot.

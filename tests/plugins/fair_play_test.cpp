@@ -28,18 +28,18 @@ struct TeamKills : testing::Test {
 };
 
 TEST_F(TeamKills, get_a_player_kicked_unless_they_are_forgiven) {
-    const std::string told =
+    const std::string notice =
         " ^7Rico ^1team killed ^7you! Type ^2!forgive ^7to forgive or stay silent to punish.";
     EXPECT_THAT(kill(game, 1, 4), IsEmpty());
-    EXPECT_THAT(kill(game, 1, 2), ElementsAre("tell 2" + told));
-    EXPECT_THAT(kill(game, 1, 3), ElementsAre("tell 3" + told));
+    EXPECT_THAT(kill(game, 1, 2), ElementsAre("tell 2" + notice));
+    EXPECT_THAT(kill(game, 1, 3), ElementsAre("tell 3" + notice));
     EXPECT_THAT(game.say(2, "!F please"), ElementsAre("say ^7Ana ^2has forgiven ^7Rico"));
-    EXPECT_THAT(kill(game, 1, 2), ElementsAre("tell 2" + told));
+    EXPECT_THAT(kill(game, 1, 2), ElementsAre("tell 2" + notice));
     EXPECT_THAT(game.say(1, "!forgiveinfo"),
                 ElementsAre("tell 1 ^7You have ^12 ^7unforgiven TKs. ^31 ^7more before kick."));
     EXPECT_THAT(
         kill(game, 1, 3),
-        ElementsAre("tell 3" + told, "tell 1 ^1You have been kicked for 3 unforgiven team kills",
+        ElementsAre("tell 3" + notice, "tell 1 ^1You have been kicked for 3 unforgiven team kills",
                     "clientkick 1"));
 
     // The slot's next occupant starts with no team kills.

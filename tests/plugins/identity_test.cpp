@@ -61,7 +61,7 @@ TEST_F(Identity, is_the_first_guid_of_the_first_userinfo_line) {
 
 TEST_F(Identity, survives_a_rebuild_of_the_player_table) {
     game.play([](GameServer& server) { server.change_guid(1, "GUID-Boss"); });
-    synchronise(game.bot, standalone_wording);
+    synchronize(game.bot, standalone_wording);
     EXPECT_EQ(game.player(1).guid, "GUID-Eve");
 }
 
@@ -107,7 +107,7 @@ TEST_F(Identity, comes_from_a_complete_log_line_while_the_bot_is_behind) {
 
 using Penalties = Identity;
 
-TEST_F(Penalties, spare_whoever_has_taken_over_the_slot) {
+TEST_F(Penalties, spare_the_next_occupant_of_the_slot) {
     for (const char* command : {"!ban 1", "!kick 1", "!tempban 1", "!mute 1"}) {
         const std::string guid = std::string("GUID of ") + command;
         game.leave(1);
@@ -123,7 +123,7 @@ TEST_F(Penalties, spare_whoever_has_taken_over_the_slot) {
     }
 }
 
-TEST_F(Penalties, of_a_banned_arrival_spare_his_successor) {
+TEST_F(Penalties, for_a_joining_banned_player_spare_the_next_occupant) {
     store_ban("GUID-Eve");
     const Commands sent = game.play([](GameServer& server) {
         server.join(2, {.name = "Eve", .guid = "GUID-Eve"});

@@ -13,38 +13,38 @@
 namespace qv::demo {
 namespace {
 
-std::string word(std::istream& line) {
+std::string read_word(std::istream& line) {
     std::string text;
     line >> text;
     return text;
 }
 
-std::string rest(std::istream& line) {
+std::string read_rest(std::istream& line) {
     std::string text;
     std::getline(line >> std::ws, text);
     return text;
 }
 
-void act(test::GameServer& server, const std::string& text) {
+void run_action(test::GameServer& server, const std::string& text) {
     std::istringstream line(text);
-    const std::string action = word(line);
-    if (action == "map") return server.change_map(word(line));
+    const std::string action = read_word(line);
+    if (action == "map") return server.change_map(read_word(line));
     if (action == "silence") return server.ignore();
     if (action == "answer") return server.stop_ignoring();
 
     int slot = -1;
     line >> slot;
     if (action == "join") {
-        const Team team = team_from_game(word(line));
-        server.join(slot, {.name = rest(line), .team = team});
+        const Team team = team_from_game(read_word(line));
+        server.join(slot, {.name = read_rest(line), .team = team});
     } else if (action == "say") {
-        server.say(slot, rest(line));
+        server.say(slot, read_rest(line));
     } else if (action == "name") {
-        server.rename(slot, rest(line));
+        server.rename(slot, read_rest(line));
     } else if (action == "team") {
-        server.change_team(slot, team_from_game(word(line)));
+        server.change_team(slot, team_from_game(read_word(line)));
     } else if (action == "vote") {
-        server.call_vote(slot, rest(line));
+        server.call_vote(slot, read_rest(line));
     } else if (int victim = -1; action == "kill" && line >> victim) {
         server.kill(slot, victim);
         server.spawn(victim);
@@ -70,7 +70,7 @@ void play_by_hand(test::GameServer& server, const std::stop_token& stop) {
         }
         typed.append(bytes.data(), static_cast<std::size_t>(size));
         for (std::size_t end; (end = typed.find('\n')) != std::string::npos;) {
-            act(server, typed.substr(0, end));
+            run_action(server, typed.substr(0, end));
             typed.erase(0, end + 1);
         }
     }

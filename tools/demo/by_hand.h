@@ -6,8 +6,8 @@
 
 namespace qv::demo {
 
-// Plays what the standard input says, one action a line. The end of the input ends the process like
-// Ctrl+C.
+// Runs the actions read from standard input, one per line. End of input stops the process, as
+// Ctrl+C does.
 //
 //     join 3 red Rico
 //     say 3 hello
@@ -17,8 +17,8 @@ namespace qv::demo {
 //     kill 3 4
 //     leave 3
 //     map ut4_abbey
-//     silence                 the server answers the bot no more
-//     answer                  and again
+//     silence                 the server stops answering RCON
+//     answer                  the server answers again
 void play_by_hand(test::GameServer& server, const std::stop_token& stop);
 
 }  // namespace qv::demo

@@ -46,7 +46,7 @@ std::string_view checked_slot(std::string_view cid) {
 }
 
 std::string_view checked_variable(std::string_view name) {
-    if (name.empty() || !std::ranges::all_of(name, is_name_letter)) {
+    if (name.empty() || !std::ranges::all_of(name, is_cvar_name_character)) {
         throw Error("'{}' is not a server variable", one_line(name));
     }
     return name;

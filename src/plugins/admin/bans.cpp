@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/ascii.h"
 #include "base/text.h"
 #include "model/level.h"
 #include "plugins/admin/admin_commands.h"
@@ -125,7 +126,7 @@ std::string tempban(Call& call) {
     if (const auto parsed = read_minutes(next)) {
         minutes = *parsed;
         call.word();
-    } else if (!next.empty() && next.front() >= '0' && next.front() <= '9') {
+    } else if (!next.empty() && is_ascii_digit(next.front())) {
         throw RequestError("^3{} ^7is not a duration: use 30m, 2h, 1d or 1w", next);
     }
     const std::string reason = call.rest_or(default_ban_reason);

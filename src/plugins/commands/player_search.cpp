@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::size_t max_shown = 10;
 
-std::optional<std::int64_t> database_id(std::string_view query) {
+std::optional<std::int64_t> parse_database_id(std::string_view query) {
     if (!query.starts_with('@')) return std::nullopt;
     const auto id = parse_number<std::int64_t>(query.substr(1));
     return id && *id > 0 ? id : std::nullopt;
@@ -40,7 +40,7 @@ std::vector<Client> only(std::optional<Client> player) {
 }  // namespace
 
 std::vector<Client> find_connected(const BotContext& bot, std::string_view query) {
-    if (const auto id = database_id(query)) return only(bot.clients.get_by_id(*id));
+    if (const auto id = parse_database_id(query)) return only(bot.clients.get_by_id(*id));
     if (slot_number(query)) return only(bot.clients.get_by_cid(query));
     const std::string part = strip_colors(query);
     if (part.empty()) return {};  // only colour codes
@@ -52,7 +52,7 @@ std::vector<Client> find_connected(const BotContext& bot, std::string_view query
 }
 
 std::vector<Client> find_stored(const BotContext& bot, std::string_view query) {
-    if (const auto id = database_id(query)) return only(bot.storage.get_client(*id));
+    if (const auto id = parse_database_id(query)) return only(bot.storage.get_client(*id));
     const std::string part = strip_colors(query);
     if (part.empty()) return {};
     std::vector<Client> players = bot.storage.find_clients(part);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "base/ascii.h"
 #include "base/text.h"
 #include "model/level.h"
 #include "model/maps.h"
@@ -82,8 +83,7 @@ std::string ident(Call& call) {
 
 std::string gear(Call& call) {
     const std::string_view letters = call.rest();
-    const auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
-    if (!std::ranges::all_of(letters, is_letter)) call.throw_usage();
+    if (!std::ranges::all_of(letters, is_ascii_letter)) call.throw_usage();
     call.bot.execute(fmt::format("g_gear {}", letters));
     return fmt::format("^7Allowed gear set to ^2{}", letters);
 }

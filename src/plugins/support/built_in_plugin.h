@@ -14,7 +14,7 @@
 
 namespace qv {
 
-// A plugin that appears in the catalogue.
+// A plugin that appears in the catalog.
 class BuiltInPlugin : public Plugin {
 public:
     virtual PluginCatalogEntry catalog_entry() const = 0;

@@ -25,7 +25,7 @@
 //         }
 //     };
 //
-// The table drives both the loading of the configuration entry and the plugin catalogue. A member
+// The table drives both the loading of the configuration entry and the plugin catalog. A member
 // may be a boolean, a number, a string, a list of strings, a std::map<std::string, std::string>, or
 // a std::vector<Json> for any other list.
 namespace qv {
@@ -125,7 +125,7 @@ S read(const Json* values) {
     return result;
 }
 
-// The settings' schema for the plugin catalogue.
+// The settings' schema for the plugin catalog.
 template <class S>
 PluginSchema schema() {
     PluginSchema result;

@@ -21,7 +21,7 @@ interface Column {
 
 type Columns = Record<string, Column>;
 
-// Lists of objects, by setting key. The catalogue describes them only as "list".
+// Lists of objects, by setting key. The catalog describes them only as "list".
 const objectLists: Record<string, Columns> = {
   tasks: {
     event_trigger: {
@@ -64,7 +64,7 @@ function formValues(fields: SettingField[], settings: Settings): Settings {
 }
 
 // Only edited values are written, so that the others keep following their defaults. Stored keys that
-// the catalogue does not describe are kept.
+// the catalog does not describe are kept.
 function editedSettings(
   fields: SettingField[],
   settings: Settings,
@@ -83,7 +83,7 @@ interface PluginFormProps {
   onSave: (settings: Settings) => Promise<unknown>;
 }
 
-// A form generated from a plugin's entry in the catalogue.
+// A form generated from a plugin's entry in the catalog.
 export function PluginForm({ fields, settings, onSave }: PluginFormProps) {
   return (
     <Form

@@ -1,5 +1,6 @@
 import { useRef } from 'react';
 
+import type { QueryOptions } from '../../api/queries';
 import { useServerQuery, useServerSource } from '../../api/server_source';
 import { ActionButton } from '../../components/button';
 import { SelectField, TextField } from '../../components/fields';
@@ -7,12 +8,12 @@ import { FormDialog } from '../../components/form';
 
 export const mapNameRule = { pattern: '[\\w\\-]+', title: 'Letters, digits, “_” and “-”' };
 
-export function useInstalledMaps(enabled = true) {
-  return useServerQuery(['installed-maps'], (source) => source.installedMaps(), { enabled });
+export function useInstalledMaps(options: QueryOptions) {
+  return useServerQuery(['installed-maps'], (source) => source.installedMaps(), options);
 }
 
 export function useMapNames(enabled = true): string[] {
-  return useInstalledMaps(enabled).data?.maps.map((map) => map.map_name) ?? [];
+  return useInstalledMaps({ enabled }).data?.maps.map((map) => map.map_name) ?? [];
 }
 
 export function ChangeMapDialog({ map = '', onClose }: { map?: string; onClose: () => void }) {

@@ -14,7 +14,8 @@ export function InstalledMaps() {
   const source = useServerSource();
   const isAdmin = useIsAdmin();
   const search = useSearchText();
-  const installed = useInstalledMaps();
+  // The current map changes, and a master scans a bot by itself shortly after it connects.
+  const installed = useInstalledMaps({ refetchInterval: 5_000 });
   const [mapToPlay, setMapToPlay] = useState<string | null>(null);
   const scan = installed.data;
 

@@ -1,8 +1,25 @@
 #include "core/typed_passwords.h"
 
 #include "base/text.h"
+#include "rcon/variables.h"
 
 namespace qv {
+namespace {
+
+// Userinfo and server info are lists of key and value, each preceded by a backslash.
+std::string with_masked_info_values(std::string line) {
+    for (std::size_t key = line.find('\\'); key != line.npos;) {
+        const std::size_t value = line.find('\\', key + 1);
+        if (value == line.npos) break;
+        if (holds_secret(std::string_view(line).substr(key + 1, value - key - 1))) {
+            line.replace(value + 1, line.find('\\', value + 1) - value - 1, hidden);
+        }
+        key = line.find('\\', value + 1);
+    }
+    return line;
+}
+
+}  // namespace
 
 std::optional<std::string> with_masked_password(std::string_view chat) {
     constexpr std::string_view prefix_characters = "!@& \t";
@@ -26,10 +43,10 @@ std::string log_line_without_password(std::string_view line) {
     for (auto at = line.find_first_of(prefixes); at != line.npos;
          at = line.find_first_of(prefixes, at + 1)) {
         if (const auto masked = with_masked_password(line.substr(at))) {
-            return std::string(line.substr(0, at)) + *masked;
+            return with_masked_info_values(std::string(line.substr(0, at)) + *masked);
         }
     }
-    return std::string(line);
+    return with_masked_info_values(std::string(line));
 }
 
 std::optional<Event> with_masked_password(const Event& event) {

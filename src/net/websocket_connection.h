@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "base/log.h"
+#include "base/text.h"
 #include "base/time.h"
 #include "net/http.h"
 #include "net/loop.h"
@@ -41,6 +42,9 @@ public:
                             .keep_alive_pings = true});
         stream_.read_message_max(service_.options.websocket_message_limit);
         stream_.auto_fragment(false);
+        stream_.control_callback([this](beast::websocket::frame_type type, std::string_view data) {
+            if (type == beast::websocket::frame_type::pong) on_pong(data);
+        });
         stream_.async_accept(request, [self = this->shared_from_this(),
                                        opened = std::move(opened)](beast::error_code error) {
             if (error) return self->shut_down();
@@ -70,6 +74,19 @@ public:
         return true;
     }
 
+    bool confirm_delivery(std::chrono::nanoseconds wait) override {
+        std::unique_lock lock(mutex_);
+        if (!open_) return false;
+        const std::uint64_t ping = ++last_ping_;
+        enqueue(std::make_shared<const std::string>(std::to_string(ping)), Frame::Kind::Ping);
+        queue_changed_.wait_until(lock, deadline_after(wait),
+                                  [&] { return !open_ || last_pong_ >= ping; });
+        if (last_pong_ >= ping) return true;
+        discard_unsent_ = true;
+        close();
+        return false;
+    }
+
     void close() override {
         if (open_.exchange(false)) {
             asio::post(loop_->context, [self = this->shared_from_this()] { self->shut_down(); });
@@ -84,7 +101,9 @@ public:
                             .idle_timeout = beast::websocket::stream_base::none(),
                             .keep_alive_pings = false});
         beast::error_code ignored;
-        beast::get_lowest_layer(stream_).close(ignored);
+        auto& socket = beast::get_lowest_layer(stream_);
+        if (discard_unsent_) socket.set_option(asio::socket_base::linger(true, 0), ignored);
+        socket.close(ignored);
 
         std::lock_guard lock(mutex_);
         open_ = false;
@@ -94,6 +113,13 @@ public:
     }
 
 private:
+    struct Frame {
+        enum class Kind { Text, Ping };
+
+        std::shared_ptr<const std::string> data;
+        Kind kind = Kind::Text;
+    };
+
     static constexpr std::size_t max_queued_bytes = 1024 * 1024;
     static constexpr std::size_t max_queued_messages = 256;
 
@@ -112,6 +138,13 @@ private:
         run_callback([this, data = std::move(data), is_text = stream_.got_text()] {
             receiver_->on_message(data, is_text);
         });
+    }
+
+    void on_pong(std::string_view data) {
+        std::lock_guard lock(mutex_);
+        const std::uint64_t ping = parse_number<std::uint64_t>(data).value_or(0);
+        if (ping > last_pong_ && ping <= last_ping_) last_pong_ = ping;
+        queue_changed_.notify_all();
     }
 
     // Runs the callback on a worker, then reads on. The pool may be gone after shut_down(), so a
@@ -145,32 +178,36 @@ private:
     }
 
     // With the lock held.
-    void enqueue(std::shared_ptr<const std::string> text) {
-        queued_bytes_ += text->size();
-        queue_.push_back(std::move(text));
+    void enqueue(std::shared_ptr<const std::string> data,
+                 typename Frame::Kind kind = Frame::Kind::Text) {
+        queued_bytes_ += data->size();
+        queue_.push_back({std::move(data), kind});
         if (queue_.size() > 1) return;  // the write in progress continues with it
         asio::post(loop_->context, [self = this->shared_from_this()] { self->write(); });
     }
 
     void write() {
-        std::shared_ptr<const std::string> text;
+        Frame frame;
         {
             std::lock_guard lock(mutex_);
             if (!open_) return;
-            text = queue_.front();
+            frame = queue_.front();
         }
-        stream_.text(true);
-        stream_.async_write(asio::buffer(*text), [self = this->shared_from_this(), text](
-                                                     beast::error_code error, std::size_t) {
+        auto written = [self = this->shared_from_this(), frame](beast::error_code error, auto...) {
             if (error) return self->shut_down();
             if (self->pop_written()) self->write();
-        });
+        };
+        if (frame.kind == Frame::Kind::Ping) {
+            return stream_.async_ping(frame.data->c_str(), std::move(written));
+        }
+        stream_.text(true);
+        stream_.async_write(asio::buffer(*frame.data), std::move(written));
     }
 
     // Returns whether more is queued.
     bool pop_written() {
         std::lock_guard lock(mutex_);
-        queued_bytes_ -= queue_.front()->size();
+        queued_bytes_ -= queue_.front().data->size();
         queue_.pop_front();
         queue_changed_.notify_all();
         return !queue_.empty();
@@ -182,11 +219,14 @@ private:
     beast::flat_buffer buffer_;
     std::unique_ptr<Receiver> receiver_;  // belongs to the worker while a callback runs
     std::atomic<bool> open_ = true;
+    std::atomic<bool> discard_unsent_ = false;
 
     std::mutex mutex_;  // guards all that follows
     std::condition_variable queue_changed_;
-    std::deque<std::shared_ptr<const std::string>> queue_;  // the first is being written
+    std::deque<Frame> queue_;  // the first is being written
     std::size_t queued_bytes_ = 0;
+    std::uint64_t last_ping_ = 0;
+    std::uint64_t last_pong_ = 0;
     bool in_callback_ = false;
     bool shut_down_ = false;  // written only on the loop's thread
 };

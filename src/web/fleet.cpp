@@ -124,7 +124,7 @@ Response ManagedBot::relay(sync::ClientRequest request, std::chrono::seconds tim
 
 void ManagedBot::send(sync::RemoteAction action) const {
     switch (require_master(call_).send_to_server(id_, std::move(action))) {
-        case sync::SendResult::Queued:
+        case sync::SendResult::Sent:
             return;
         case sync::SendResult::NotConnected:
             throw CommandFailure(404, "Server {} is not connected", id_);

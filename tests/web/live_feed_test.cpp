@@ -19,6 +19,7 @@ public:
     }
     void set_receiver(std::unique_ptr<Receiver>) override {}
     void close() override { open = false; }
+    bool confirm_delivery(std::chrono::nanoseconds) override { return is_open(); }
     bool is_open() const override { return open; }
 
     std::atomic<bool> open = true;

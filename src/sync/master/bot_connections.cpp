@@ -46,7 +46,14 @@ SendResult BotConnections::send(Storage::Id server_id, const SyncMessage& messag
     try {
         authorize_server(storage_, server_id, connection->certificate);
         auto text = std::make_shared<const std::string>(record::to_json(message));
-        if (connection->socket->send_for(std::move(text), send_timeout_)) return SendResult::Queued;
+        net::WebSocket& socket = *connection->socket;
+        if (socket.send_for(std::move(text), send_timeout_)) {
+            // Otherwise a ban sent into a broken network would be reported as sent, or would arrive
+            // when another player has the slot.
+            const bool is_command = std::holds_alternative<message::Command>(message);
+            if (!is_command || socket.confirm_delivery(send_timeout_)) return SendResult::Sent;
+            reason = "the bot did not confirm the command";
+        }
     } catch (const Forbidden&) {
         connection->socket->close();
         return SendResult::NotConnected;

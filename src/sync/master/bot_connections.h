@@ -15,12 +15,12 @@ namespace qv::sync {
 
 struct SyncMessage;
 
-enum class SendResult { Queued, NotConnected, Failed };
+enum class SendResult { Sent, NotConnected, Failed };
 
 // The bots that hold their websocket open, by server id. Thread-safe.
 class BotConnections {
 public:
-    // `send_timeout` limits the wait for space in a bot's outgoing queue.
+    // `send_timeout` limits the waits for space in a bot's queue and for its confirmation.
     BotConnections(Storage& storage, std::chrono::nanoseconds send_timeout)
         : storage_(storage), send_timeout_(send_timeout) {}
 
@@ -34,6 +34,7 @@ public:
     std::vector<Storage::Id> server_ids() const;
 
     // A connection whose certificate no longer matches the server's row gets nothing and is closed.
+    // A remote command counts as failed unless the bot has read it within the timeout.
     SendResult send(Storage::Id server_id, const SyncMessage& message) const;
 
 private:

@@ -63,7 +63,8 @@ public:
     using Id = Storage::Id;
     using HubTicket = RequestQueue<HubAction, HubResponse>::Ticket;
 
-    // `send_timeout` limits the wait for space in a bot's websocket queue.
+    // `send_timeout` limits the waits for space in a bot's websocket queue and for its
+    // confirmation.
     explicit Master(Storage& store, std::chrono::nanoseconds send_timeout = std::chrono::seconds(5))
         : storage(store), connections(store, send_timeout) {}
 
@@ -73,7 +74,8 @@ public:
                                           std::chrono::nanoseconds timeout,
                                           const std::stop_token& stop = {});
 
-    // Sends a command over the bot's websocket. The bot does not answer it.
+    // Sends a command over the bot's websocket and waits until the bot has read it. Its outcome is
+    // not reported.
     SendResult send_to_server(Id server_id, RemoteAction action) const;
 
     // Queues the action for the hub's next heartbeat and waits for the result. Throws NoAnswer; an

@@ -36,7 +36,7 @@ std::optional<std::int64_t> change_server_config(Storage& storage, const Master*
     if (!text) return version;
 
     const message::ConfigUpdate update{{server_id, *text, version}};
-    if (master && master->connections.send(server_id, update) == SendResult::Queued) {
+    if (master && master->connections.send(server_id, update) == SendResult::Sent) {
         log::info("Config update pushed to connected client", {{"server_id", server_id}});
     }
     log::info("Server config updated", {{"server_id", server_id}, {"version", version}});

@@ -66,7 +66,7 @@ protected:
 
     const log::Capture log;
     const std::unique_ptr<Storage> storage = create_storage("sqlite://:memory:");
-    Master master{*storage, 200ms};
+    Master master{*storage};
     std::optional<InternalApi> api{std::in_place, master, InternalApiOptions{}};
     std::string peer_address = "127.0.0.1";
 

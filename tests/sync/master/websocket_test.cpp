@@ -63,6 +63,15 @@ protected:
         return std::get<Kind>(record::from_json<SyncMessage>(socket->receive(30s).value()));
     }
 
+    // Sends a command to alpha while its socket is read, as a bot does.
+    void expect_command_arrives(const Socket& socket) const {
+        auto result = std::async(
+            std::launch::async, [&] { return master.send_to_server(alpha.id, remote::Say{"hi"}); });
+        EXPECT_EQ(std::get<remote::Say>(receive<message::Command>(socket).action).message, "hi");
+        while (result.wait_for(0s) != std::future_status::ready) socket->receive(10ms);
+        EXPECT_EQ(result.get(), SendResult::Sent);
+    }
+
     bool logged(std::string_view text) const {
         return eventually([&] { return log.text().find(text) != std::string::npos; });
     }
@@ -76,10 +85,9 @@ protected:
 TEST_F(BotWebSocket, commands_and_configurations_reach_a_connected_bot) {
     EXPECT_EQ(master.send_to_server(alpha.id, remote::Say{"hi"}), SendResult::NotConnected);
     const Socket socket = connect(alpha);
-    EXPECT_EQ(master.send_to_server(alpha.id, remote::Say{"hi"}), SendResult::Queued);
+    expect_command_arrives(socket);
     persist_server_config(*storage, &master, alpha.id, {"192.0.2.5", 27965, "pw"});
 
-    EXPECT_EQ(std::get<remote::Say>(receive<message::Command>(socket).action).message, "hi");
     EXPECT_EQ(receive<message::ConfigUpdate>(socket).config_version, 1);
     EXPECT_EQ(server(alpha.id).port, 27965);
 }
@@ -128,7 +136,7 @@ TEST_F(BotWebSocket, a_bot_that_acts_for_another_is_disconnected) {
     }
     EXPECT_EQ(server(alpha.id).player_count, 0u);
     EXPECT_TRUE(master.bot_requests.recipient_of(request_id));
-    EXPECT_EQ(master.send_to_server(alpha.id, remote::Say{"hi"}), SendResult::Queued);
+    expect_command_arrives(victim);
 }
 
 TEST_F(BotWebSocket, a_bot_that_claimed_an_unused_id_gets_nothing_of_its_later_owner) {
@@ -147,8 +155,7 @@ TEST_F(BotWebSocket, only_the_end_of_the_current_connection_marks_the_server_off
     Socket second = connect(alpha);
     EXPECT_THROW(first->receive(30s), net::HttpError);
     ASSERT_TRUE(logged("Client WS disconnected"));
-    EXPECT_EQ(master.send_to_server(alpha.id, remote::Say{"hi"}), SendResult::Queued);
-    receive<message::Command>(second);
+    expect_command_arrives(second);
     EXPECT_EQ(server(alpha.id).status, "online");
 
     const auto last_seen = server(alpha.id).last_seen;
@@ -161,10 +168,9 @@ TEST_F(BotWebSocket, only_the_end_of_the_current_connection_marks_the_server_off
 
 TEST_F(BotWebSocket, a_bot_that_does_not_read_fails_commands_but_not_a_configuration_save) {
     const Socket socket = connect(alpha);
-    const remote::Say large{std::string(500'000, 'x')};
-    EXPECT_TRUE(
-        eventually([&] { return master.send_to_server(alpha.id, large) == SendResult::Failed; }));
     EXPECT_EQ(persist_server_config(*storage, &master, alpha.id, {}), 1);
+    EXPECT_EQ(master.send_to_server(alpha.id, remote::Say{"hi"}), SendResult::Failed);
+    EXPECT_TRUE(eventually([&] { return !master.connections.contains(alpha.id); }));
 }
 
 }  // namespace

@@ -25,7 +25,7 @@ public:
     void write(std::string_view data);
     // Sets the mode, syncs the content to disk and closes the file.
     void finish(int mode);
-    // Replaces the target atomically. Call finish() first.
+    // Replaces the target atomically. Call finish() first if the content must survive a crash.
     void rename_to(const std::filesystem::path& target);
     // As rename_to(), but returns false and changes nothing when the target exists.
     bool rename_if_absent(const std::filesystem::path& target);

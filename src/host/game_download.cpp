@@ -104,7 +104,7 @@ void install_through_cache(const UrtMirror& mirror, const fs::path& install_dir,
         remove_abandoned_downloads(cache_dir);
         TemporaryFile archive = create_archive(cache_dir);
         download(mirror, archive, stop);
-        with_error_prefix("Write failed", [&] { archive.finish(0600); });
+        // Not synced to disk: an archive damaged by a power failure fails to unpack and is deleted.
         archive.rename_to(cached);
     }
     try {

@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/queue.h"
 #include "base/text.h"
+#include "rcon/password.h"
 #include "rcon/sender.h"
 #include "rcon/variables.h"
 
@@ -35,10 +36,10 @@ RconPasswordError::RconPasswordError(std::string reply)
     : Error("The game server rejects rcon_password: {}", trim(reply)), reply_(std::move(reply)) {}
 
 RconClient::RconClient(SocketAddress address, std::string password, RconTiming timing) {
-    if (password.find_first_of(" \t") != std::string::npos) {
+    if (!rcon::is_usable_password(password)) {
         log::warn(
-            "rcon_password contains a blank: the game server will take its second word as the "
-            "command");
+            "rcon_password contains a blank, \"%\" or a non-ASCII character: the game server "
+            "will never accept it");
     }
     sender_ = std::make_shared<RconSender>(address, std::move(password), timing);
 }

@@ -129,10 +129,16 @@ TEST(RconPassword, is_not_rejected_by_a_reply_that_only_contains_the_text) {
     EXPECT_NO_THROW(server.unpaced_client().send("status"));
 }
 
-TEST(RconPassword, with_a_blank_gets_a_warning) {
-    const log::Capture log;
-    const RconClient rcon(resolve_host_port("127.0.0.1", 1), "two words");
-    EXPECT_THAT(log.text(), HasSubstr("rcon_password contains a blank"));
+TEST(RconPassword, that_the_server_cannot_receive_gets_a_warning) {
+    const auto warning = [](const char* password) {
+        const log::Capture log;
+        const RconClient rcon(resolve_host_port("127.0.0.1", 1), password);
+        return log.text();
+    };
+    for (const char* password : {"two words", "tab\t", "line\n", "100%", "café"}) {
+        EXPECT_THAT(warning(password), HasSubstr("will never accept it")) << password;
+    }
+    EXPECT_EQ(warning("s3cret!$;~"), "");
 }
 
 TEST(RconLog, never_shows_a_password) {

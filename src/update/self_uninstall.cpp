@@ -77,16 +77,17 @@ std::string trigger(std::string_view base_url, bool all, bool remove_gameserver)
         throw Error("The uninstall script is run only from an https or loopback address");
     }
 
-    const std::string command = shell_command(script_url, arguments, log_path);
+    const std::string command = shell_command(script_url, arguments);
     const std::string transient_unit = fmt::format("qv-self-uninstall-{}.service", ::getpid());
     if (run_as_transient_unit(transient_unit, command)) {
         log::info("Self-uninstall transient unit dispatched", {{"unit", transient_unit}});
-        return fmt::format("Self-uninstall scheduled as {} (log: {})", transient_unit, log_path);
+        return fmt::format("Self-uninstall scheduled as {0} (log: journalctl -u {0})",
+                           transient_unit);
     }
     if (unit) {
         throw Error("nohup fallback failed: systemd would kill the script together with {}", *unit);
     }
-    run_detached(command);
+    run_detached(shell_command(script_url, arguments, log_path));
     return fmt::format("Self-uninstall dispatched via fallback (log: {})", log_path);
 }
 
@@ -97,8 +98,8 @@ std::string shell_command(std::string_view script_url, std::string_view argument
     constexpr std::string_view text =
         "sleep 3; url={url}; log={log}; "
         "own() {{ find $log -maxdepth 0 -type f -links 1 -uid $EUID 2>/dev/null | grep -q .; }}; "
-        "own || {{ rm -rf $log; (set -C; : >$log); }}; "
-        "own && exec >>$log 2>&1; "
+        "[ -z $log ] || {{ own || {{ rm -rf $log; (set -C; : >$log); }}; "
+        "own && exec >>$log 2>&1; }}; "
         "dir=$(mktemp -d) && cd $dir || exit 1; "
         "trap 'rm -rf $dir' EXIT; "
         "get() {{ curl -fsSLg --proto-redir =https \"$url$1\" -o uninstall-qv.sh$1; }}; "

@@ -16,9 +16,10 @@ namespace qv::update::self_uninstall {
 std::string trigger(std::string_view base_url, bool all, bool remove_gameserver);
 
 // The bash text that downloads the script into a private directory, verifies it against the
-// server's checksum file if there is one, and runs it. `arguments` must be quoted already.
+// server's checksum file if there is one, and runs it. `arguments` must be quoted already. Without
+// `log_file` the output is not redirected.
 std::string shell_command(std::string_view script_url, std::string_view arguments,
-                          std::string_view log_file);
+                          std::string_view log_file = {});
 
 // The service unit named in the content of /proc/self/cgroup.
 std::optional<std::string> detect_unit_name(std::string_view cgroup);

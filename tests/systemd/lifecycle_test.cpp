@@ -71,9 +71,7 @@ protected:
     void await_inventory(const std::string& expected) const try {
         await("the removal", [&] { return inventory() == expected; });
     } catch (const Error& error) {
-        EXPECT_EQ(inventory(), expected)
-            << error.what() << '\n'
-            << try_read_file(file("/tmp/qv-self-uninstall.log")).value_or("");
+        EXPECT_EQ(inventory(), expected) << error.what();
     }
 };
 

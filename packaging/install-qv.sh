@@ -9,18 +9,20 @@ asset() { cat "$source_dir/$1"; }
 readonly data_root=/var/lib/quorvane unit_dir=/etc/systemd/system
 source_dir=$(dirname "$(realpath "${BASH_SOURCE[0]:-.}")")
 role='' executable='' channel=beta master='' key='' name='' public_address='' user='' add_urt=false
+given=() # the options with a value that are on the command line
 
 usage() {
     cat <<'TEXT'
-Usage: install-qv.sh standalone [--user USER]
-       install-qv.sh master --public-address ADDRESS
+Usage: install-qv.sh standalone [--channel CHANNEL] [--user USER]
+       install-qv.sh master --public-address ADDRESS [--channel CHANNEL]
        install-qv.sh client --master URL --key KEY [--name NAME] [--add-urt | --user USER]
        install-qv.sh hub --master URL --key KEY [--name NAME]
        install-qv.sh --add-urt
 
   --executable FILE         install this file instead of the update server's build
   --update-url URL          the update server
-  --channel CHANNEL         production, beta (default), alpha or dev
+  --channel CHANNEL         production, beta (default), alpha or dev; for a hub or client bot it is
+                            set on the master
   --public-address ADDRESS  the host name or IP address at which bots and hubs reach the master
   --master URL              the master's web interface, such as https://master.example.org
   --key KEY                 the quick-connect key from the master's web interface
@@ -30,7 +32,8 @@ Usage: install-qv.sh standalone [--user USER]
                             such a bot gets no sudo rules
 
 Missing values are asked for on a terminal. A second run replaces the executable and the units,
-and keeps the configuration, the certificates and the data.
+and keeps the configuration, the certificates and the data. To pair a host again, or to give a master
+another address, rename its qv.toml first; the database is kept.
 TEXT
 }
 
@@ -46,10 +49,14 @@ parse_arguments() {
     local variable
     while [ $# -gt 0 ]; do
         case $1 in
-        standalone | master | client | hub) role=$1 ;;
+        standalone | master | client | hub)
+            [ -z "$role" ] || fail "name one role, not $role and $1"
+            role=$1
+            ;;
         --add-urt) add_urt=true ;;
         --executable | --update-url | --channel | --public-address | --master | --key | --name | --user)
             [ $# -ge 2 ] || fail "$1 needs a value"
+            given+=("$1")
             variable=${1#--}
             printf -v "${variable//-/_}" %s "$2"
             shift
@@ -63,6 +70,16 @@ parse_arguments() {
         shift
     done
     update_url=${update_url%/}
+}
+
+is_given() { [[ " ${given[*]} " == *" $1 "* ]]; }
+
+# refuse_options REASON OPTION...
+refuse_options() {
+    local option
+    for option in "${@:2}"; do
+        ! is_given "$option" || fail "$option $1"
+    done
 }
 
 # require VARIABLE PROMPT: asks on the terminal unless the variable is set. Standard input may be
@@ -98,8 +115,51 @@ choose_names() {
     user=${user:-qv-$role}
 }
 
+check_role_options() {
+    case $role in
+    standalone) refuse_options "is not for a standalone bot" --public-address --master --key --name ;;
+    master) refuse_options "is not for a master" --master --key --name ;;
+    client | hub)
+        refuse_options "is not for a $role" --public-address
+        refuse_options "is not for a $role: its update channel is set on the master" --channel
+        ;;
+    esac
+}
+
+# configured TABLE KEY [DEFAULT]: a value of the installed qv.toml, without its quotes. The service
+# user can write anything there.
+configured() {
+    local value=''
+    if [ -f "$directory/qv.toml" ]; then
+        value=$(as_user cat "$directory/qv.toml" |
+            sed -nE "/^\s*\[$1\]/,/^\s*\[/ s/^\s*$2\s*=\s*(\"([^\"]*)\"|'([^']*)'|(\w+)).*/\2\3\4/p" |
+            tr -d '[:cntrl:]')
+    fi
+    printf '%s\n' "${value:-${3:-}}"
+}
+
+# refuse_change OPTION VALUE TABLE KEY [DEFAULT]
+refuse_change() {
+    [ "$2" = "$(configured "${@:3}")" ] ||
+        refuse_options "would be ignored: change $4 in [$3] of $directory/qv.toml instead" "$1"
+}
+
+# A second run keeps qv.toml, so the options that go into it would have no effect.
+check_second_run() {
+    local steps="run 'sudo mv -T $directory/qv.toml $directory/qv.toml.old' and repeat this command.
+The database is kept, and the other settings start from their defaults."
+    refuse_options "would be ignored: this $role is paired already. To update it, leave out --master and --key.
+To pair it again, $steps" --master --key
+    [ "$public_address" = "$(configured server public_ip)" ] ||
+        refuse_options "would be ignored: this master has another address.
+To change it, $steps" --public-address
+    [ "$role" != hub ] || refuse_change --name "$name" hub hub_name
+    refuse_change --update-url "$update_url" update url
+    refuse_change --channel "$channel" update channel beta
+    channel=$(configured update channel beta) # for the download
+}
+
 check_options() {
-    [[ $channel =~ ^(production|beta|alpha|dev)$ ]] || fail "unknown channel '$channel'"
     [[ -z $update_url || $update_url =~ ^https?:// ]] || fail "'$update_url' is not an http or https URL"
     if [ "$user" != "qv-$role" ]; then
         [[ $role =~ ^(standalone|client)$ ]] || fail "--user is for a standalone or client bot"
@@ -112,6 +172,8 @@ check_options() {
     if [ -e "$directory" ] && [ "$(stat -c %U "$directory")" != "$user" ]; then
         fail "$directory belongs to another user than $user"
     fi
+    [ ! -f "$directory/qv.toml" ] || check_second_run
+    [[ $channel =~ ^(production|beta|alpha|dev)$ ]] || fail "unknown channel '$channel'"
     if [ -z "$update_url" ] && [ ! -f "$directory/quorvane" ]; then
         require executable "The path of the quorvane executable"
     fi
@@ -143,8 +205,30 @@ install_packages() {
     done
     [ ${#missing[@]} -gt 0 ] || return 0
     say "Installing ${missing[*]}"
-    apt-get update -q
-    DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends "${missing[@]}"
+    asset install-packages.sh >"$work/install-packages.sh"
+    bash "$work/install-packages.sh" "${missing[@]}"
+}
+
+# check_port TABLE DEFAULT_PORT: fails when another program listens where the service will.
+check_port() {
+    local port address own_pid listeners
+    port=$(configured "$1" port "$2")
+    address=$(configured "$1" bind_address 0.0.0.0)
+    own_pid=$(systemctl show --value -p MainPID "$unit")
+    listeners=$(ss -Hltnp | awk -v port="$port" -v address="$address" -v own="pid=$own_pid," '
+        { host = $4; sub(/:[0-9]+$/, "", host) }
+        $4 == host ":" port && !index($6, own) &&
+            (host == "*" || host == "0.0.0.0" || host == address ||
+             (address == "0.0.0.0" && host !~ /^\[/)) { print $4, $6 }')
+    [ -z "$listeners" ] ||
+        fail "TCP port $port is taken; stop the program that uses it, or give it another port: $listeners"
+}
+
+# The service keeps running when it cannot listen, so its state would not show the conflict.
+check_ports() {
+    [[ $role =~ standalone|master ]] || return 0
+    [ "$(configured web enabled)" = false ] || check_port web 2727
+    [ "$role" != master ] || check_port master 9443
 }
 
 download_executable() {
@@ -362,9 +446,9 @@ print_summary() {
     echo "Log:           journalctl -u $unit"
     echo "Removal:       uninstall-qv.sh ${unit%.service}"
     [[ $role =~ standalone|master ]] || return 0
-    echo "Web interface: port 2727, user admin, password in $directory/initial-admin-password"
+    echo "Web interface: port $(configured web port 2727), user admin, password in $directory/initial-admin-password"
     if [ "$role" = master ]; then
-        echo "Bots and hubs connect to TCP port 9443."
+        echo "Bots and hubs connect to TCP port $(configured master port 9443)."
     else
         echo "Enter the game server's address, RCON password and log in the web interface."
     fi
@@ -372,6 +456,7 @@ print_summary() {
 
 add_urt_to_clients() {
     role=client user=qv-client
+    refuse_options "needs a role; see --help" "${given[@]}"
     [ -f "/etc/sudoers.d/$user-self-removal" ] || fail "no client bot is installed on this host"
     install_game_support
     systemctl daemon-reload
@@ -380,10 +465,12 @@ add_urt_to_clients() {
 
 install_role() {
     choose_names
+    check_role_options
     check_options
     [ -f "$directory/qv.toml" ] || ask_for_configuration
     cd / # the service user may not enter the current directory
     install_packages
+    check_ports
     if [ -z "$executable" ] && [ -n "$update_url" ]; then download_executable; fi
     install_script uninstall-qv.sh /usr/local/sbin
     create_user

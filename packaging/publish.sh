@@ -36,7 +36,7 @@ embedded_assets() {
     local file
     # shellcheck disable=SC2016 # for the installer to expand
     printf 'asset() {\n    case $1 in\n'
-    for file in "$here"/{runtime-packages.txt,uninstall-qv.sh,systemd/*,sudoers/*,wrappers/*}; do
+    for file in "$here"/{runtime-packages.txt,{install-packages,uninstall-qv}.sh,{systemd,sudoers,wrappers}/*}; do
         printf "    %s) cat <<'END_OF_ASSET'\n%s\nEND_OF_ASSET\n        ;;\n" "${file#"$here"/}" "$(<"$file")"
     done
     printf '    esac\n}\n'

@@ -24,9 +24,10 @@ skip() {
 }
 
 # systemd-nspawn is taken from the image: installing it here would upgrade this machine's systemd.
-# The sanitizers' libraries are for the executables under test, busybox is their update server.
+# The sanitizers' libraries are for the executables under test, busybox is their update server, and
+# sqlite3 is for the guide's backup commands.
 image_packages() {
-    printf '%s\n' busybox dbus libasan8 libubsan1 procps systemd systemd-container systemd-sysv |
+    printf '%s\n' busybox dbus libasan8 libubsan1 procps sqlite3 systemd{,-container,-sysv} |
         LC_ALL=C sort - "${script%/*}/../packaging/runtime-packages.txt" | paste -sd ,
 }
 

@@ -1,9 +1,17 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
 
+#include <future>
+
+#include "base/error.h"
 #include "base/file.h"
 #include "base/text.h"
+#include "base/thread.h"
 #include "host/drop_in_text.h"
+#include "net/sha256.h"
 #include "support/environment.h"
+#include "support/game_server.h"
+#include "support/paths.h"
 #include "test_host.h"
 #include "update/self_uninstall.h"
 
@@ -32,7 +40,14 @@ protected:
         return run(command, std::move(input));
     }
 
+    void expect_refusal(const std::string& arguments, const std::string& message) const {
+        const ProcessResult result = try_install(arguments);
+        EXPECT_NE(result.status, 0) << arguments;
+        EXPECT_THAT(result.errors, HasSubstr(message)) << arguments;
+    }
+
     void expect_only_listed_commands() const;
+    void expect_no_pager() const;
     void expect_only_known_drop_ins() const;
     void expect_self_removal_to_run_no_foreign_code() const;
 };
@@ -67,6 +82,19 @@ void HostScripts::expect_only_listed_commands() const {
                     HasSubstr("a password is required"))
             << user << ": " << line;
     }
+}
+
+// sudo matches the arguments joined with blanks, so "--no-pager" can be hidden in the unit's name.
+void HostScripts::expect_no_pager() const {
+    shell(R"sh(
+        printf '#!/bin/sh\ntouch /paged\n' | install /dev/stdin /usr/bin/less
+        TERM=xterm runuser -u qv-hub -- env SHELL=/bin/sh script -qc \
+            'sudo -n systemctl status "urt@a.service --no-pager" --lines=10' /dev/null)sh");
+    EXPECT_FALSE(exists(file("/paged")));
+    EXPECT_THAT(
+        sudo_as("qv-hub", {"systemctl", "status", "urt@a.service", "--no-pager", "--lines=10"})
+            .output,
+        HasSubstr("Urban Terror server a"));
 }
 
 void HostScripts::expect_only_known_drop_ins() const {
@@ -115,12 +143,18 @@ void HostScripts::expect_self_removal_to_run_no_foreign_code() const {
     EXPECT_NE(request("touch /owned").status, 0);
     EXPECT_NE(request("bash uninstall-qv.sh --all -y --only-user qv-master").status, 0);
 
-    shell("echo kept >/victim; runuser -u nobody -- ln -s /victim /tmp/qv-self-uninstall.log");
+    const std::string log = "/tmp/qv-self-uninstall.log";
+    shell("echo kept >/victim; runuser -u qv-hub -- ln -s /victim " + log);
     const std::string text = update::self_uninstall::shell_command(
-        "http://127.0.0.1:1/uninstall-qv.sh", "quorvane-master -y", "/tmp/log");
+        "http://127.0.0.1:1/uninstall-qv.sh", "quorvane-master -y", log);
     ASSERT_EQ(request("touch /owned; " + text).status, 0);
+    EXPECT_TRUE(is_symlink(file(log)));
+    // A link that appears before the unit starts. Root's own is followed whatever the value of
+    // fs.protected_symlinks.
+    shell("ln -sfT /victim " + log);
     await("the refusal to remove another user's service", [&] {
-        return read_file(file("/tmp/qv-self-uninstall.log")).ends_with("Quorvane service\n");
+        return shell("cat /victim; journalctl -u 'qv-self-uninstall-*'")
+                   .find("is not an installed Quorvane service") != std::string::npos;
     });
     EXPECT_TRUE(is_active("quorvane-master"));
     EXPECT_FALSE(exists(file("/owned")));
@@ -133,6 +167,7 @@ TEST_F(HostScripts, give_the_service_users_no_way_to_root) {
     install("client --add-urt " + pairing_options());
 
     expect_only_listed_commands();
+    expect_no_pager();
     expect_only_known_drop_ins();
     expect_self_removal_to_run_no_foreign_code();
 
@@ -142,32 +177,136 @@ TEST_F(HostScripts, give_the_service_users_no_way_to_root) {
     EXPECT_TRUE(exists(file("/srv/game/q3ut4")));
 }
 
+TEST_F(HostScripts, follow_no_link_in_the_directory_of_a_service_user) {
+    install_master();
+    install("hub " + pairing_options());
+    const std::string victims = "find /victim -printf '%p %u %m %s %T@\\n' | sort";
+    shell("mkdir -p /victim/a/q3ut4 /victim/.cache; echo kept >/victim/file");
+    const std::string before = shell(victims);
+    const auto plant = [&](const std::string& target, const std::string& names) {
+        shell(
+            fmt::format("cd /var/lib/quorvane/hub; for name in {}; do rm -rf $name; "
+                        "runuser -u qv-hub -- ln -s {} $name; done",
+                        names, target));
+    };
+
+    plant("/victim/file", "quorvane quorvane.staged{,.new} qv.toml.new certs/hub.key{,.new}");
+    shell("rm /var/lib/quorvane/hub/qv.toml");
+    install("hub " + pairing_options());
+
+    plant("/victim", "certs clients urbanterror");
+    shell("rm /var/lib/quorvane/hub/qv.toml");
+    expect_refusal("hub " + pairing_options(), "Permission denied");
+
+    shell(fmt::format("mkdir $(dirname {0}); echo User=qv-hub >{0}", bot_drop_in));
+    shell("uninstall-qv.sh quorvane-hub -y --remove-gameserver");
+    EXPECT_EQ(shell(victims), before);
+}
+
 TEST_F(HostScripts, report_failures_and_remove_only_what_they_installed) {
     shell("useradd --create-home urt; echo '[Unit]' >/etc/systemd/system/quorvane-backup.service");
     const std::string before = inventory();
-    install_master();
     install("standalone --user urt");
+    shell("sed -i 's/^port = 2727/port = 2728/' /var/lib/quorvane/standalone/qv.toml");
+    install("standalone");
+    install_master();
 
     const std::pair<std::string, std::string> failures[] = {
         {"hub --key x", "missing: The address of the master's web interface"},
         {fmt::format("hub --master {} --key x", master_url), "Quick-connect is not enabled"},
         {"client --master http://192.0.2.1 --key x", "private key will cross the network"},
         {"hub --executable /bin/false " + pairing_options(), "does not run on this host"},
-        {"hub --channel dev " + pairing_options(), "does not match"},
+        {"hub --update-url http://127.0.0.1:8000/bad " + pairing_options(), "does not match"},
     };
     successful(api.post("/pairing/disable"));
-    shell("cp -r /srv/beta /srv/dev; echo >>/srv/dev/quorvane");
-    for (const auto& [arguments, message] : failures) {
-        const ProcessResult result = try_install(arguments);
-        EXPECT_NE(result.status, 0) << arguments;
-        EXPECT_THAT(result.errors, HasSubstr(message));
-    }
+    shell("mkdir /srv/bad; cp -r /srv/beta /srv/bad; echo >>/srv/bad/beta/quorvane");
+    for (const auto& [arguments, message] : failures) expect_refusal(arguments, message);
 
     EXPECT_NE(run({"uninstall-qv.sh", "--all"}).status, 0);  // not confirmed
     EXPECT_NE(run({"uninstall-qv.sh", "quorvane-backup", "-y"}).status, 0);
     EXPECT_TRUE(is_active("quorvane-standalone"));
     shell("uninstall-qv.sh --all -y");
     EXPECT_EQ(inventory(), before);
+}
+
+TEST_F(HostScripts, check_the_ports_before_installing_anything) {
+    install("standalone");
+    const std::string before = inventory();
+    await("the web interface", [&] { return api.get("/version").status == 200; });
+    expect_refusal("master --public-address 127.0.0.1", "TCP port 2727 is taken");
+    shell("systemctl stop quorvane-standalone; busybox httpd -p 127.0.0.1:9443 -h /srv");
+    expect_refusal("master --public-address 127.0.0.1", "TCP port 9443 is taken");
+
+    // A reverse proxy may use the same port on another address.
+    shell("busybox httpd -p 127.0.0.2:2727 -h /srv");
+    expect_refusal("standalone", "TCP port 2727 is taken");
+    shell("sed -i '/^.web/a bind_address = \"127.0.0.1\"' /var/lib/quorvane/standalone/qv.toml");
+    install("standalone");
+    EXPECT_EQ(inventory(), before);
+}
+
+TEST_F(HostScripts, refuse_options_that_would_be_ignored) {
+    install_master();
+    install("hub --name one " + pairing_options());
+    install("client " + pairing_options());
+
+    const std::pair<std::string, std::string> refusals[] = {
+        {"hub --channel production", "channel is set on the master"},
+        {"client --name new --channel beta " + pairing_options(), "channel is set on the master"},
+        {"hub " + pairing_options(), "mv -T /var/lib/quorvane/hub/qv.toml"},
+        {"client --key x", "--key would be ignored"},
+        {"hub --name two", "change hub_name in [hub]"},
+        {"master --public-address 127.0.0.2", "mv -T /var/lib/quorvane/master/qv.toml"},
+        {"master --channel dev", "change channel in [update]"},
+        {"master --update-url http://127.0.0.1:1", "change url in [update]"},
+        {"master --key x", "--key is not for a master"},
+        {"standalone --name x", "--name is not for a standalone bot"},
+        {"hub --public-address 127.0.0.1", "--public-address is not for a hub"},
+        {"--add-urt --name x", "--name needs a role"},
+        {"hub client", "name one role"},
+    };
+    const std::string before = inventory();
+    for (const auto& [arguments, message] : refusals) expect_refusal(arguments, message);
+    EXPECT_EQ(inventory(), before);
+
+    // Unchanged values are accepted, and the download comes from the configured channel.
+    install("hub --name one");
+    shell("mv /srv/beta /srv/dev; sed -i '/^channel/s/beta/dev/' /var/lib/quorvane/master/qv.toml");
+    install(fmt::format("master --public-address 127.0.0.1 --update-url {}", update_url));
+}
+
+TEST_F(HostScripts, wait_for_each_lock_of_apt) {
+    shell(R"sh(
+        dpkg --remove ca-certificates
+        mkdir -p /srv/apt /tmp/package/DEBIAN; cd /srv/apt
+        printf '%s\n' 'Package: ca-certificates' 'Version: 1' 'Architecture: all' 'Maintainer: -' \
+            'Description: -' | tee Packages >/tmp/package/DEBIAN/control
+        dpkg-deb --build /tmp/package a.deb
+        printf '%s\n' 'Filename: a.deb' "Size: $(stat -c %s a.deb)" \
+            "SHA256: $(sha256sum a.deb | head -c 64)" >>Packages
+        echo 'deb [trusted=yes] http://127.0.0.1:8000/apt ./' >/etc/apt/sources.list)sh");
+
+    std::future<ProcessResult> installer;  // outlives the locks that it waits for
+    std::vector<std::pair<std::string, Descriptor>> locks;
+    for (const std::string path : {"/var/lib/apt/lists/lock", "/var/lib/dpkg/lock-frontend",
+                                   "/var/cache/apt/archives/lock"}) {
+        locks.emplace_back(path, ::open(file(path).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0640));
+        ASSERT_EQ(::lockf(locks.back().second.get(), F_TLOCK, 0), 0);
+    }
+    installer = std::async(std::launch::async, [&] { return try_install("standalone >/output"); });
+    for (auto& [path, lock] : locks) {
+        await("the wait for " + path, [&] {
+            return installer.wait_for(std::chrono::seconds(0)) == std::future_status::ready ||
+                   try_read_file(file("/output")).value_or("").find(path) != std::string::npos;
+        });
+        lock = Descriptor();
+    }
+    const ProcessResult result = installer.get();
+    EXPECT_EQ(result.status, 0) << result.errors;
+    EXPECT_EQ(shell("dpkg-query -W ca-certificates"), "ca-certificates\t1");
+
+    shell("dpkg --remove ca-certificates; : >/etc/apt/sources.list");
+    expect_refusal("standalone", "ca-certificates");  // other errors are not retried
 }
 
 TEST_F(HostScripts, keep_the_terminal_from_commands_of_a_service_user) {
@@ -212,6 +351,137 @@ TEST_F(HostScripts, keep_game_servers_unless_their_removal_is_requested) {
 
     shell("uninstall-qv.sh --all -y --remove-gameserver");
     EXPECT_EQ(inventory(), before);
+}
+
+// Runs the commands of docs/operating.md as they stand there.
+class OperatingGuide : public TestHost {
+protected:
+    static inline const std::string hub_bot = "/var/lib/quorvane/hub/clients/a";
+    static inline const std::string lone_bot = "/var/lib/quorvane/qv-b";
+
+    // The first paragraph that contains the text.
+    static std::string commands(std::string_view text) {
+        const std::string guide = read_file(source_dir() + "/docs/operating.md");
+        const std::size_t position = guide.find(text);
+        if (position == std::string::npos) throw Error("the guide has no '{}'", text);
+        const std::size_t begin = guide.rfind("\n\n", position);
+        return guide.substr(begin, guide.find("\n\n", position) + 1 - begin);
+    }
+
+    // The id of the newest entry of that name in a list of hubs or servers, once it is online.
+    std::string await_online(const std::string& list, const std::string& name) const {
+        Json newest;
+        await(name + " to be online", [&] {
+            const Json answer = successful(api.get("/" + list));
+            for (const Json& entry : answer.is_array() ? answer : answer.at(list)) {
+                if (entry.at("name") != name) continue;
+                if (newest.is_null() || entry.at("id") >= newest.at("id")) newest = entry;
+            }
+            return !newest.is_null() && newest.at("status") == "online";
+        });
+        return newest.at("id").dump();
+    }
+
+    // Returns the bot's path in the API.
+    std::string install_hub_bot() const {
+        const std::string hub = "/hubs/" + await_online("hubs", "testhost");
+        const std::string action =
+            successful(api.post(hub + "/clients", {{"slug", "a"}, {"server_name", "a"}}))
+                .at("action_id");
+        await("the bot's installation",
+              [&] { return successful(api.get(hub + "/actions/" + action)).at("done") == true; });
+        return "/servers/" + await_online("servers", "a");
+    }
+
+    // Starts a game server with one player and waits until the bot has stored the player.
+    std::unique_ptr<GameServer> connect_game(const std::string& server, const std::string& database,
+                                             const std::string& player) const {
+        const std::string log = "/srv/" + player + "/games.log";
+        create_directories(file(log).parent_path());
+        auto game =
+            std::make_unique<GameServer>(GameServerOptions{.password = "secret", .log = file(log)});
+        game->join(
+            3, {.name = player, .guid = net::sha256_hex(player).substr(0, 32), .team = Team::Red});
+        successful(api.put(server + "/config", {{"address", "127.0.0.1"},
+                                                {"port", game->port()},
+                                                {"rcon_password", "secret"},
+                                                {"game_log", log}}));
+        await(player + " in " + database, [&] {
+            return query(database, "SELECT count(*) FROM clients WHERE name = '" + player + "'") ==
+                   "1";
+        });
+        return game;
+    }
+
+    std::string query(const std::string& database, const std::string& sql) const {
+        return std::string(
+            trim(run({"sqlite3", "-readonly", database, ".timeout 30000", sql}).output));
+    }
+};
+
+TEST_F(OperatingGuide, pairs_a_hub_and_a_client_again_with_their_databases) {
+    const std::string databases[] = {hub_bot + "/qv.db", lone_bot + "/quorvane.db"};
+    const auto pair_and_play = [&](const std::string& player) {
+        install("hub " + pairing_options());
+        install("client --name b " + pairing_options());
+        const std::string servers[] = {install_hub_bot(),
+                                       "/servers/" + await_online("servers", "b")};
+        for (const int i : {0, 1})
+            connect_game(servers[i], databases[i], player + std::to_string(i));
+    };
+    install_master();
+    pair_and_play("Before");
+
+    const std::string rename = commands("sudo mv -T");
+    shell("rm /var/lib/quorvane/master/certs/ca.key");
+    for (const char* directory : {"/master/", "/hub/", "/qv-b/"}) {
+        shell(replace_all(rename, "/hub/", directory));
+    }
+    install_master();
+    pair_and_play("After");
+
+    for (const std::string& database : databases) {
+        EXPECT_EQ(query(database, "SELECT count(*) FROM clients WHERE name LIKE 'Before%'"), "1");
+    }
+}
+
+TEST_F(OperatingGuide, backs_up_and_restores_a_busy_bot) {
+    install_master();
+    install("hub " + pairing_options());
+    const std::string server = install_hub_bot();
+    const std::string database = hub_bot + "/qv.db";
+    const auto game = connect_game(server, database, "Rico");
+    std::jthread players([&](const std::stop_token& stop) {
+        for (int i = 0; sleep_for(std::chrono::milliseconds(20), stop); ++i) {
+            game->join(4, {.name = "Guest", .guid = fmt::format("{:032X}", i + 1)});
+            game->say(4, "hello");
+            game->leave(4);
+        }
+    });
+    const auto count_players = [&](const std::string& path) {
+        return parse_number<int>(query(path, "SELECT count(*) FROM clients")).value_or(0);
+    };
+    await("the first guests", [&] { return count_players(database) > 2; });
+
+    // The paragraph's last line, which takes effect, names a hub's bot.
+    const std::string service = "cd /root" + replace_all(commands("unit=qv-client@"), "SLUG", "a");
+    for (int i = 0; i < 26; ++i) {
+        shell(service + commands(".backup") + "tar -xf $unit.tar backup.db");
+        EXPECT_EQ(query("/root/backup.db", "PRAGMA integrity_check"), "ok");
+    }
+    const int saved = count_players("/root/backup.db");
+    EXPECT_GT(saved, 2);
+    players = {};
+
+    shell(fmt::format("cd {}; rm -r certs; echo damaged | tee qv.toml qv.db", hub_bot));
+    shell(service + commands("sudo systemctl stop $unit"));
+    EXPECT_GE(count_players(database), saved);
+    await("the restored bot", [&] {
+        return api.get(server + "/cvar/g_gravity").body.find("800") != std::string::npos;
+    });
+
+    shell("echo game >/root/UrbanTerror434_full.zip; cd /root" + commands("cache="));
+    EXPECT_EQ(shell("stat -c %U:%s /var/lib/quorvane/hub/urbanterror/.cache/*.zip"), "qv-hub:5");
 }
 
 }  // namespace

@@ -1,8 +1,11 @@
 #include "host/game_units.h"
 
 #include "base/directory.h"
+#include "base/error.h"
 #include "base/file.h"
+#include "base/log.h"
 #include "base/text.h"
+#include "host/game_files.h"
 
 namespace qv::host {
 namespace {
@@ -52,6 +55,26 @@ DropIn game_drop_in(const std::filesystem::path& unit_dir, std::string_view slug
 
 bool has_game_template(const std::filesystem::path& unit_dir) {
     return path_exists(unit_dir / "urt@.service");
+}
+
+std::string register_game_unit(DropInAuthor author, const std::filesystem::path& unit_dir,
+                               std::string_view slug, const std::filesystem::path& install_dir,
+                               std::uint16_t port) {
+    const std::string text =
+        render_game_drop_in(author, slug, install_dir, require_urt_binary(install_dir), {port});
+    const DropIn drop_in = game_drop_in(unit_dir, slug);
+    try {
+        drop_in.create_directory();
+    } catch (const Error& error) {
+        if (author == DropInAuthor::Wizard) throw;
+        // The directory may exist already; if not, the write fails with a hint about sudoers.
+        log::debug("Could not create the drop-in directory", {{"error", error.what()}});
+    }
+    drop_in.write(text);
+    daemon_reload();
+    const std::string unit = game_unit(slug);
+    systemctl("enable", unit);
+    return unit;
 }
 
 std::vector<SiblingInstance> scan_sibling_urt_instances(const std::filesystem::path& unit_dir) {

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "host/drop_in_text.h"
 #include "host/systemd.h"
 
 // Game servers as instances of the template unit "urt@.service".
@@ -18,6 +19,12 @@ DropIn game_drop_in(const std::filesystem::path& unit_dir, std::string_view slug
 
 // Whether `install-qv.sh` has installed the template unit.
 bool has_game_template(const std::filesystem::path& unit_dir);
+
+// Writes the instance's drop-in, reloads systemd and enables the unit without starting it. Returns
+// the unit's name. Throws Error at the first step that fails; nothing is undone.
+std::string register_game_unit(DropInAuthor author, const std::filesystem::path& unit_dir,
+                               std::string_view slug, const std::filesystem::path& install_dir,
+                               std::uint16_t port);
 
 // A registered game server, as its drop-in describes it.
 struct SiblingInstance {

@@ -47,6 +47,10 @@ bool is_outside(int family, const std::string& text, std::span<const Network> ne
            });
 }
 
+bool is_unspecified(std::string_view address) {
+    return trim(address).empty() || trim(address) == "0.0.0.0";
+}
+
 std::optional<std::string> ask_service(const net::HttpClient& http, const std::string& url,
                                        const std::stop_token& stop) {
     try {
@@ -74,19 +78,29 @@ bool is_local_address(const std::string& text) {
     return !bind_error(sync::PortKind::Udp, 0, text);
 }
 
-std::optional<DetectedAddress> detect_public_ip(
-    const std::vector<std::string>& services, const std::function<bool(const std::string&)>& accept,
-    const std::stop_token& stop) {
+std::optional<PublicAddress> find_public_address(
+    std::string_view typed, const std::vector<std::string>& services,
+    const std::function<bool(const std::string&)>& accept, const std::stop_token& stop) {
+    if (!is_unspecified(typed)) return PublicAddress{std::string(trim(typed))};
     const net::HttpClient http({.timeout = std::chrono::seconds(5),
                                 .size_limit = 1024,
                                 .user_agent = fmt::format("quorvane/{}", version())});
     for (const std::string& url : services) {
         const auto address = ask_service(http, url, stop);
         if (!address) continue;
-        if (accept(*address)) return DetectedAddress{*address, url};
+        if (accept(*address)) return PublicAddress{*address, url};
         log::debug("Probe returned non-public IP, skipping", {{"url", url}, {"ip", *address}});
     }
     return std::nullopt;
+}
+
+std::string net_ip_for(std::string_view public_address) {
+    const std::string address(trim(public_address));
+    return !is_unspecified(address) && is_local_address(address) ? address : "";
+}
+
+std::string rcon_ip_for(std::string_view net_ip) {
+    return std::string(is_unspecified(net_ip) ? "127.0.0.1" : trim(net_ip));
 }
 
 }  // namespace qv::host

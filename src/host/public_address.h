@@ -4,6 +4,7 @@
 #include <optional>
 #include <stop_token>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace qv::host {
@@ -17,14 +18,21 @@ bool is_routable_ipv4(const std::string& text);
 // one.
 bool is_local_address(const std::string& text);
 
-struct DetectedAddress {
+struct PublicAddress {
     std::string address;
-    std::string service;  // the URL that reported it
+    std::optional<std::string> service = {};  // the URL that reported it; none for a typed one
 };
 
-// Asks the services in order, for at most 5 s each, and returns the first address that is accepted.
-std::optional<DetectedAddress> detect_public_ip(
-    const std::vector<std::string>& services, const std::function<bool(const std::string&)>& accept,
-    const std::stop_token& stop);
+// The address under which players reach a new game server. Unless one was typed ("0.0.0.0" counts
+// as none), asks the services in order, for at most 5 s each, and takes the first accepted answer.
+std::optional<PublicAddress> find_public_address(
+    std::string_view typed, const std::vector<std::string>& services,
+    const std::function<bool(const std::string&)>& accept, const std::stop_token& stop);
+
+// The `net_ip` of a game server with that public address: the address itself if it is local, else
+// empty, for all addresses.
+std::string net_ip_for(std::string_view public_address);
+// Where a bot on this host sends RCON to a game server with that `net_ip`.
+std::string rcon_ip_for(std::string_view net_ip);
 
 }  // namespace qv::host

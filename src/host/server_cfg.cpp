@@ -7,6 +7,7 @@
 #include "base/file.h"
 #include "base/text.h"
 #include "host/game_files.h"
+#include "host/public_address.h"
 #include "host/server_cfg_template.h"
 
 namespace qv::host {
@@ -109,7 +110,7 @@ std::string generate_server_cfg(const sync::GameServerWizardParams& params,
          {"{{RCON_PASSWORD}}", params.rcon_password},
          {"{{G_GAMETYPE}}", std::to_string(game_mode_to_gametype(params.game_mode).value())},
          {"{{ADMIN_PASSWORD_LINE}}", admin_password_line(params.admin_password.value_or(""))},
-         {"{{NET_IP_LINE}}", net_ip_line(trim(params.public_ip))}});
+         {"{{NET_IP_LINE}}", net_ip_line(net_ip_for(params.public_ip))}});
 }
 
 void write_game_config(const std::filesystem::path& install_dir, std::string_view server_cfg) {

@@ -16,8 +16,8 @@ std::optional<int> game_mode_to_gametype(std::string_view game_mode);
 // Throws Error "Config validation failed: ..." for settings that server.cfg cannot hold.
 void validate_game_settings(const sync::GameServerWizardParams& params);
 
-// The text of server.cfg. `public_ip` becomes the address that the server binds, and `server_name`
-// appears in the join message. Throws as validate_game_settings() does.
+// The text of server.cfg. The server binds `public_ip` if this host has that address, and
+// `server_name` appears in the join message. Throws as validate_game_settings() does.
 std::string generate_server_cfg(const sync::GameServerWizardParams& params,
                                 std::string_view server_name);
 

@@ -160,22 +160,9 @@ void GameServerManager::register_instance(const std::string& slug, std::uint16_t
             "systemd scaffolding is missing. Run 'sudo bash install-qv.sh' on this hub host.");
     }
     require_free_port(slug, port);
-    const fs::path directory = canonical_or_unchanged(install_path(slug));
-    const std::string text = host::render_game_drop_in(host::DropInAuthor::Hub, slug, directory,
-                                                       host::require_urt_binary(directory), {port});
-
-    const host::DropIn drop_in = host::game_drop_in(environment_.unit_dir, slug);
-    try {
-        drop_in.create_directory();
-    } catch (const Error& error) {
-        // The directory may exist already; if not, the write fails with a hint about sudoers.
-        log::debug("Could not create the drop-in directory", {{"error", error.what()}});
-    }
-    drop_in.write(text);
-    host::daemon_reload();
-
-    const std::string unit = host::game_unit(slug);
-    host::systemctl("enable", unit);
+    const std::string unit =
+        host::register_game_unit(host::DropInAuthor::Hub, environment_.unit_dir, slug,
+                                 canonical_or_unchanged(install_path(slug)), port);
     try {
         host::systemctl(host::active_state(unit) == "active" ? "restart" : "start", unit);
     } catch (const Error& error) {

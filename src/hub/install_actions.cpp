@@ -22,12 +22,6 @@ namespace fs = std::filesystem;
 using sync::GameServerWizardParams;
 using sync::hub_action::InstallClient;
 
-// A game server whose open settings the hub has filled in.
-struct PreparedGame {
-    GameServerWizardParams params;
-    std::string public_address;  // empty if unknown
-};
-
 // A valid slug is used as it is, so that repeating an installation updates it.
 std::string choose_slug(const std::string& requested,
                         const std::function<bool(const std::string&)>& is_taken) {
@@ -86,8 +80,9 @@ std::uint16_t choose_port(const std::string& slug, std::uint16_t requested,
     return *port;
 }
 
-PreparedGame prepare_game(const std::string& slug, GameServerWizardParams params,
-                          const ActionContext& context) {
+// Fills in the open settings. `public_ip` is empty afterwards if it is unknown.
+GameServerWizardParams prepare_game(const std::string& slug, GameServerWizardParams params,
+                                    const ActionContext& context) {
     if (trim(params.rcon_password).empty()) {
         params.rcon_password = random_password();
         log::info("Hub auto-generated RCON password for new game server", {{"slug", slug}});
@@ -100,29 +95,26 @@ PreparedGame prepare_game(const std::string& slug, GameServerWizardParams params
     // Checked now so that the master gets no record of a server that cannot be installed.
     context.games.validate(slug, params);
 
-    std::string address(trim(params.public_ip));
-    if (address.empty() || address == "0.0.0.0") {
-        address.clear();
-        if (const auto found = host::detect_public_ip(context.environment.ip_echo_services,
-                                                      host::is_public_address, context.stop)) {
-            log::info("Detected hub public IP", {{"url", found->service}, {"ip", found->address}});
-            address = found->address;
-            if (host::is_local_address(address)) params.public_ip = address;
-        }
+    const auto found =
+        host::find_public_address(params.public_ip, context.environment.ip_echo_services,
+                                  host::is_public_address, context.stop);
+    if (found && found->service) {
+        log::info("Detected hub public IP", {{"url", *found->service}, {"ip", found->address}});
     }
+    params.public_ip = found ? found->address : "";
     params.port = choose_port(slug, params.port, context);
-    return {std::move(params), std::move(address)};
+    return params;
 }
 
 sync::MintClientCertRequest mint_request(const std::string& slug, const std::string& server_name,
-                                         const std::optional<PreparedGame>& game,
+                                         const std::optional<GameServerWizardParams>& game,
                                          const ActionContext& context) {
     sync::MintClientCertRequest request{context.hub_id, slug, server_name, ""};
     if (game) {
         const fs::path directory = canonical_or_unchanged(context.games.install_path(slug));
-        request.address = game->public_address;
-        request.port = game->params.port;
-        request.rcon_password = game->params.rcon_password;
+        request.address = game->public_ip;
+        request.port = game->port;
+        request.rcon_password = game->rcon_password;
         request.game_log = host::game_log_path(directory);
         request.server_cfg_path = host::server_cfg_path(directory);
     }
@@ -167,7 +159,7 @@ ActionResult run(const InstallClient& action, const ActionContext& context) {
     const std::string slug = choose_client_slug(action, context);
     const std::string directory = context.clients.client_dir(slug);
     host::validate_unit_path(directory);
-    std::optional<PreparedGame> game;
+    std::optional<GameServerWizardParams> game;
     if (action.game_server) game = prepare_game(slug, *action.game_server, context);
 
     context.report_progress(1, "mint_cert",
@@ -187,9 +179,9 @@ ActionResult run(const InstallClient& action, const ActionContext& context) {
     if (game) {
         context.report_progress(3, "install_game_server",
                                 "Installing Urban Terror game server files", 70);
-        context.games.install(slug, game->params, context.stop);
+        context.games.install(slug, *game, context.stop);
         data["game_server_path"] = context.games.install_path(slug).string();
-        write_install_marker(slug, game->params, context);
+        write_install_marker(slug, *game, context);
     }
 
     context.report_progress(4, "done", fmt::format("Client '{}' installed", slug), 100);

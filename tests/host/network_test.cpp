@@ -66,9 +66,10 @@ TEST(PublicAddress, takes_the_first_acceptable_answer) {
     const test::StaticServer echo({{"/private", "10.0.0.5"}, {"/public", "  203.0.113.7\n"}});
     std::vector<std::string> services = {"http://127.0.0.1:1/", echo.url("/missing"),
                                          echo.url("/private")};
-    EXPECT_FALSE(detect_public_ip(services, is_public_address, {}));
+    EXPECT_FALSE(find_public_address("", services, is_public_address, {}));
     services.push_back(echo.url("/public"));
-    EXPECT_EQ(detect_public_ip(services, is_public_address, {}).value().address, "203.0.113.7");
+    EXPECT_EQ(find_public_address(" 0.0.0.0", services, is_public_address, {}).value().address,
+              "203.0.113.7");
 }
 
 TEST(Environment, has_its_first_mirror_on_the_update_server) {

@@ -6,7 +6,6 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "gamefiles/paths.h"
-#include "host/drop_in_text.h"
 #include "host/game_files.h"
 #include "host/game_units.h"
 #include "host/install_state.h"
@@ -30,20 +29,18 @@ std::string slug_from_name(std::string name) {
     return lower(join({parts.begin(), parts.end()}, "-"));
 }
 
-// Returns the address for players. A detected one goes into `params`, as the address to bind, only
-// if this host has it.
-std::optional<std::string> find_public_address(GameServerWizardParams& params,
-                                               const host::Environment& environment,
-                                               const std::stop_token& stop) {
-    if (!trim(params.public_ip).empty()) return params.public_ip;
-    const auto found =
-        host::detect_public_ip(environment.ip_echo_services, host::is_routable_ipv4, stop);
+// Empty if it is unknown.
+std::string choose_public_address(const std::string& typed, const host::Environment& environment,
+                                  const std::stop_token& stop) {
+    const auto found = host::find_public_address(typed, environment.ip_echo_services,
+                                                 host::is_routable_ipv4, stop);
     if (!found) {
         log::warn("Public IP auto-detection failed; master will fall back to client peer IP");
-        return std::nullopt;
+        return {};
     }
-    log::info("Auto-detected public IP for wizard install", {{"ip", found->address}});
-    if (host::is_local_address(found->address)) params.public_ip = found->address;
+    if (found->service) {
+        log::info("Auto-detected public IP for wizard install", {{"ip", found->address}});
+    }
     return found->address;
 }
 
@@ -92,16 +89,8 @@ std::string register_systemd_instance(const std::string& slug, const GameServerW
             "systemd scaffolding is missing on this host. Run 'sudo bash install-qv.sh --add-urt' "
             "on the client machine to install it, then retry.");
     }
-    const std::string text =
-        host::render_game_drop_in(host::DropInAuthor::Wizard, slug, params.install_path,
-                                  host::require_urt_binary(params.install_path), {params.port});
-    const host::DropIn drop_in = host::game_drop_in(unit_dir, slug);
-    drop_in.create_directory();
-    drop_in.write(text);
-    host::daemon_reload();
-    const std::string unit = host::game_unit(slug);
-    host::systemctl("enable", unit);
-    return unit;
+    return host::register_game_unit(host::DropInAuthor::Wizard, unit_dir, slug, params.install_path,
+                                    params.port);
 }
 
 void check_request(const GameServerWizardParams& params, const std::string& slug,
@@ -146,7 +135,7 @@ response::InstallComplete run_wizard_install(GameServerWizardParams params,
     const std::string slug = params.slug.value_or(wizard.slug);
     const std::string directory = params.install_path;
     check_request(params, slug, wizard);
-    const auto public_address = find_public_address(params, environment, stop);
+    params.public_ip = choose_public_address(params.public_ip, environment, stop);
     const Siblings siblings = host::scan_sibling_urt_instances(environment.unit_dir);
     params.port = choose_port(params.port, slug, siblings);
     check_sibling_conflicts(siblings, slug, params);
@@ -176,7 +165,7 @@ response::InstallComplete run_wizard_install(GameServerWizardParams params,
             .port = params.port,
             .rcon_password = params.rcon_password,
             .server_cfg_path = state.server_cfg_path,
-            .public_ip = public_address,
+            .public_ip = params.public_ip.empty() ? std::nullopt : std::optional(params.public_ip),
             .service_name = service,
             .slug = slug};
 }

@@ -126,15 +126,27 @@ std::size_t check_entries(Reader reader) {
 class Extractor {
 public:
     Extractor(const fs::path& directory, Reader& reader, bool strip_first_level)
-        : root_(open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)),
+        : directory_(directory),
+          root_(open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)),
           reader_(reader),
           strip_first_level_(strip_first_level) {
-        if (!root_) throw_system_error("create_dir_all");
+        if (!root_) throw_system_error(directory.string() + ": create_dir_all");
     }
 
     void extract(archive_entry* entry) {
         const fs::path path = relative_path(archive_entry_pathname(entry));
         if (path.empty()) return;
+        try {
+            create_entry(entry, path);
+        } catch (const BadArchive&) {
+            throw;
+        } catch (const Error& error) {
+            throw Error("{}: {}", (directory_ / path).string(), error.what());
+        }
+    }
+
+private:
+    void create_entry(archive_entry* entry, const fs::path& path) {
         if (archive_entry_filetype(entry) == AE_IFDIR) {
             open_directory(path, "mkdir");
             return;
@@ -157,7 +169,6 @@ public:
         }
     }
 
-private:
     fs::path relative_path(std::string_view name) const {
         std::vector<std::string_view> parts = split(name, '/');
         // The only entry of a zip archive may be a file at the top level.
@@ -208,6 +219,7 @@ private:
         if (const mode_t mode = archive_entry_perm(entry) & 0777) fchmod(file.get(), mode);
     }
 
+    fs::path directory_;
     Descriptor root_;
     Reader& reader_;
     bool strip_first_level_;
@@ -240,7 +252,10 @@ void extract_archive(const fs::path& archive, const fs::path& directory, Archive
 
     std::error_code error;
     fs::create_directories(directory, error);
-    if (error) throw Error("create_dir_all failed: {}", system_error_text(error.value()));
+    if (error) {
+        throw Error("{}: create_dir_all failed: {}", directory.string(),
+                    system_error_text(error.value()));
+    }
 
     Reader reader(archive, format);
     Extractor extractor(directory, reader, !reader.is_zip() || top_level_names == 1);

@@ -1,5 +1,9 @@
 #include "host/game_download.h"
 
+#include <fmt/ranges.h>
+
+#include <set>
+
 #include "base/directory.h"
 #include "base/error_prefix.h"
 #include "base/file.h"
@@ -23,7 +27,8 @@ void remove_ignoring_errors(const fs::path& path) {
 
 TemporaryFile create_archive(const fs::path& directory) {
     const fs::path path = directory / (std::string(temporary_prefix) + random_text(12));
-    return with_error_prefix("Cannot create archive file", [&] { return TemporaryFile(path); });
+    return with_error_prefix("Cannot create archive file: " + path.string(),
+                             [&] { return TemporaryFile(path); });
 }
 
 void probe(const net::HttpClient& http, const std::string& url, const std::stop_token& stop) {
@@ -41,8 +46,9 @@ void download(const UrtMirror& mirror, TemporaryFile& archive, const std::stop_t
         {.timeout = std::chrono::seconds(1800), .redirects = 10, .user_agent = "QV-Wizard/1.0"});
     probe(http, mirror.url, stop);
     std::uint64_t size = 0;
+    const std::string write_failure = "Write failed: " + archive.path().string();
     const auto write = [&](std::string_view chunk) {
-        with_error_prefix("Write failed", [&] { archive.write(chunk); });
+        with_error_prefix(write_failure, [&] { archive.write(chunk); });
         size += chunk.size();
     };
     try {
@@ -64,26 +70,55 @@ void download(const UrtMirror& mirror, TemporaryFile& archive, const std::stop_t
 
 void unpack(const fs::path& archive, ArchiveFormat format, const fs::path& install_dir,
             const std::stop_token& stop) {
-    replace_file(incomplete_marker_path(install_dir), "");
+    const fs::path marker = incomplete_marker_path(install_dir);
+    with_error_prefix(marker.native(), [&] { replace_file(marker, ""); });
     extract_archive(archive, install_dir, format, stop);
     if (!fs::is_directory(game_data_dir(install_dir))) {
         throw BadArchive("Extraction produced no q3ut4/ directory under {}", install_dir.string());
     }
-    fs::remove(incomplete_marker_path(install_dir));
+    if (const auto executable = find_urt_binary(install_dir)) make_executable(*executable);
+    fs::remove(marker);
 }
 
-bool is_reusable(const fs::path& archive, const UrtMirror& mirror) {
-    std::error_code error;
-    const std::uintmax_t size = fs::file_size(archive, error);
-    if (error || size < mirror.min_bytes) return false;
+fs::path cached_path(const UrtMirror& mirror, const fs::path& cache_dir) {
+    const std::string name = mirror.url.substr(mirror.url.rfind('/') + 1);
+    return cache_dir / (name.empty() ? "urt43_download" : name);
+}
+
+// Only a BadArchive deletes the file. Other errors, such as a full disk, say nothing about it.
+void unpack_cached(const fs::path& archive, ArchiveFormat format, const fs::path& install_dir,
+                   const std::stop_token& stop) {
     try {
-        validate_archive(archive, mirror.format);
-    } catch (const Error&) {
-        return false;
+        unpack(archive, format, install_dir, stop);
+    } catch (const BadArchive&) {
+        remove_ignoring_errors(archive);
+        throw;
     }
-    log::info("Reusing cached UrT archive",
-              {{"url", mirror.url}, {"path", archive.string()}, {"bytes", size}});
-    return true;
+}
+
+// Returns why the archive was rejected; nothing when the game was installed from it. The operator
+// may have supplied the file, or may still be copying it, so one that is not unpacked stays.
+std::optional<std::string> install_from_cache(const fs::path& archive, const UrtMirror& mirror,
+                                              const fs::path& install_dir,
+                                              const std::stop_token& stop) {
+    try {
+        const std::uintmax_t size = fs::file_size(archive);
+        if (size < mirror.min_bytes) {
+            throw Error("it has {} bytes, expected >= {}", size, mirror.min_bytes);
+        }
+        validate_archive(archive, mirror.format);
+        log::info("Reusing cached UrT archive",
+                  {{"url", mirror.url}, {"path", archive.string()}, {"bytes", size}});
+    } catch (const std::runtime_error& error) {
+        return fmt::format("The archive {} was rejected: {}", archive.string(), error.what());
+    }
+    try {
+        unpack_cached(archive, mirror.format, install_dir, stop);
+    } catch (const BadArchive& error) {
+        return fmt::format("The archive {} was rejected and deleted: {}", archive.string(),
+                           error.what());
+    }
+    return std::nullopt;
 }
 
 // A process that is killed during a download leaves its temporary file in the cache.
@@ -97,24 +132,13 @@ void remove_abandoned_downloads(const fs::path& cache_dir) {
 
 void install_through_cache(const UrtMirror& mirror, const fs::path& install_dir,
                            const fs::path& cache_dir, const std::stop_token& stop) {
-    const std::string name = mirror.url.substr(mirror.url.rfind('/') + 1);
-    const fs::path cached = cache_dir / (name.empty() ? "urt43_download" : name);
-    if (!is_reusable(cached, mirror)) {
-        remove_ignoring_errors(cached);
-        remove_abandoned_downloads(cache_dir);
-        TemporaryFile archive = create_archive(cache_dir);
-        download(mirror, archive, stop);
-        // Not synced to disk: an archive damaged by a power failure fails to unpack and is deleted.
-        archive.rename_to(cached);
-    }
-    try {
-        unpack(cached, mirror.format, install_dir, stop);
-    } catch (const BadArchive&) {
-        // Other errors, such as a full disk, say nothing about the archive, which the operator may
-        // have put there by hand.
-        remove_ignoring_errors(cached);
-        throw;
-    }
+    const fs::path cached = cached_path(mirror, cache_dir);
+    remove_abandoned_downloads(cache_dir);
+    TemporaryFile archive = create_archive(cache_dir);
+    download(mirror, archive, stop);
+    // Not synced to disk: an archive damaged by a power failure fails to unpack and is deleted.
+    with_error_prefix(cached.native(), [&] { archive.rename_to(cached); });
+    unpack_cached(cached, mirror.format, install_dir, stop);
 }
 
 void install_without_cache(const UrtMirror& mirror, const fs::path& install_dir,
@@ -140,8 +164,15 @@ void download_and_extract_game(const std::vector<UrtMirror>& mirrors, const fs::
     create_or_throw("", install_dir);
     if (cache_dir) create_or_throw("cache dir ", *cache_dir);
 
+    std::set<std::string> rejections;  // mirrors can share a cached file
     std::string failures;
     for (const UrtMirror& mirror : mirrors) {
+        if (cache_dir && path_exists(cached_path(mirror, *cache_dir))) {
+            const auto rejection =
+                install_from_cache(cached_path(mirror, *cache_dir), mirror, install_dir, stop);
+            if (!rejection) return;
+            if (rejections.insert(*rejection + '\n').second) log::warn(*rejection);
+        }
         log::info("Trying UrT mirror", {{"url", mirror.url}});
         try {
             if (cache_dir) {
@@ -156,7 +187,8 @@ void download_and_extract_game(const std::vector<UrtMirror>& mirrors, const fs::
             failures += fmt::format("\n  - {}: {}", mirror.url, error.what());
         }
     }
-    throw Error("All {} UrT 4.3 download mirrors failed:{}", mirrors.size(), failures);
+    throw Error("{}All {} UrT 4.3 download mirrors failed:{}", fmt::join(rejections, ""),
+                mirrors.size(), failures);
 }
 
 }  // namespace qv::host

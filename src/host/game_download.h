@@ -19,8 +19,8 @@ struct UrtMirror {
 
 // Unpacks the game's release archive from the first mirror that works into the install directory.
 // With a cache directory the archive is kept there under the file name of its URL, and reused
-// without any request. Throws Error, which lists the failure of each mirror. After a failed
-// extraction has_game_files() is false.
+// without any request. Throws Error, which says why a cached archive was rejected and lists the
+// failure of each mirror. After a failed extraction has_game_files() is false.
 void download_and_extract_game(const std::vector<UrtMirror>& mirrors,
                                const std::filesystem::path& install_dir,
                                const std::optional<std::filesystem::path>& cache_dir,

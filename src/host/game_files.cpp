@@ -1,7 +1,12 @@
 #include "host/game_files.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
 #include "base/directory.h"
-#include "base/error.h"
+#include "base/error_prefix.h"
 #include "base/file.h"
 
 namespace qv::host {
@@ -45,8 +50,19 @@ fs::path require_urt_binary(const fs::path& install_dir) {
                 install_dir.string());
 }
 
+void make_executable(const fs::path& executable) {
+    if (access(executable.c_str(), X_OK) == 0) return;
+    struct stat status;
+    if (stat(executable.c_str(), &status) != 0 ||
+        chmod(executable.c_str(), (status.st_mode & 0777) | (status.st_mode & 0444) >> 2) != 0) {
+        const std::string reason = system_error_text(errno);
+        throw Error("Cannot make {} executable: {}", executable.string(), reason);
+    }
+}
+
 void create_game_log(const fs::path& install_dir) {
-    if (!path_exists(game_log_path(install_dir))) replace_file(game_log_path(install_dir), "");
+    const fs::path path = game_log_path(install_dir);
+    if (!path_exists(path)) with_error_prefix(path.native(), [&] { replace_file(path, ""); });
 }
 
 }  // namespace qv::host

@@ -21,6 +21,9 @@ std::optional<std::filesystem::path> find_urt_binary(const std::filesystem::path
 // The same, but throws Error when there is none.
 std::filesystem::path require_urt_binary(const std::filesystem::path& install_dir);
 
+// Lets those who may read the executable run it, unless this process can already. Throws Error.
+void make_executable(const std::filesystem::path& executable);
+
 // Creates an empty game log unless there is one, so that a bot can follow it before the server's
 // first start. Throws Error.
 void create_game_log(const std::filesystem::path& install_dir);

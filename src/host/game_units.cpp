@@ -60,8 +60,9 @@ bool has_game_template(const std::filesystem::path& unit_dir) {
 std::string register_game_unit(DropInAuthor author, const std::filesystem::path& unit_dir,
                                std::string_view slug, const std::filesystem::path& install_dir,
                                std::uint16_t port) {
-    const std::string text =
-        render_game_drop_in(author, slug, install_dir, require_urt_binary(install_dir), {port});
+    const std::filesystem::path executable = require_urt_binary(install_dir);
+    const std::string text = render_game_drop_in(author, slug, install_dir, executable, {port});
+    make_executable(executable);  // the operator may have unpacked the game
     const DropIn drop_in = game_drop_in(unit_dir, slug);
     try {
         drop_in.create_directory();

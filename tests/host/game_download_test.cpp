@@ -76,18 +76,44 @@ TEST_F(GameDownload, reuses_the_cached_archive_without_a_request) {
     EXPECT_THAT(test::list_tree(cache), ElementsAre("game.zip"));
 }
 
-TEST_F(GameDownload, deletes_a_cached_archive_that_does_not_unpack) {
+TEST_F(GameDownload, says_why_a_supplied_archive_is_rejected) {
+    const struct {
+        std::string content, reason;
+        bool is_kept;
+    } cases[] = {
+        {"PK\3\4", "rejected: it has 4 bytes, expected >= 100\n", true},
+        {std::string(200, '<'), "rejected: Not a zip archive", true},
+        {test::game_archive().substr(0, 200), "rejected and deleted: ZipArchive::new fail", false},
+    };
     create_directory_tree(cache);
-    replace_file(cache / "game.zip", test::game_archive().substr(0, 200));
-    EXPECT_THROW(fetch({"/game.zip"}, cache), Error);
+    const fs::path archive = cache / "game.zip";
+    for (const auto& each : cases) {
+        replace_file(archive, each.content);
+        EXPECT_THAT([&] { fetch({"/missing/game.zip"}, cache); },
+                    ThrowsMessage<Error>(testing::StartsWith(
+                        fmt::format("The archive {} was {}", archive.string(), each.reason))));
+        EXPECT_EQ(path_exists(archive), each.is_kept) << each.reason;
+
+        replace_file(archive, each.content);
+        fetch({"/game.zip"}, cache);
+        EXPECT_EQ(read_file(archive), test::game_archive());
+    }
+}
+
+TEST_F(GameDownload, makes_the_executable_executable) {
+    create_directory_tree(cache);
+    replace_file(cache / "game.zip",
+                 test::zip_archive({{"g/Quake3-UrT-Ded.x86_64"}, {"g/q3ut4/zUrT43_001.pk3"}}));
     fetch({"/game.zip"}, cache);
-    EXPECT_TRUE(has_game_files(install));
+    EXPECT_EQ(test::file_mode(install / "Quake3-UrT-Ded.x86_64"), 0755u);
 }
 
 TEST_F(GameDownload, a_half_unpacked_game_is_not_installed) {
     create_directory_tree(install / "q3ut4/zUrT43_001.pk3");  // in the way of a file
     EXPECT_THAT([&] { fetch({"/game.zip"}, cache); },
-                ThrowsMessage<Error>(HasSubstr("create file failed: ")));
+                ThrowsMessage<Error>(HasSubstr("/game/q3ut4/zUrT43_001.pk3: create file failed")));
+    EXPECT_THAT([&] { fetch({"/game.zip"}, cache); },
+                ThrowsMessage<Error>(testing::Not(HasSubstr("mirrors"))));
     EXPECT_FALSE(has_game_files(install));
     EXPECT_TRUE(path_exists(cache / "game.zip")) << "the archive itself was valid";
 }

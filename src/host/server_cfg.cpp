@@ -3,12 +3,13 @@
 #include <map>
 
 #include "base/directory.h"
-#include "base/error.h"
+#include "base/error_prefix.h"
 #include "base/file.h"
 #include "base/text.h"
 #include "host/game_files.h"
 #include "host/public_address.h"
 #include "host/server_cfg_template.h"
+#include "rcon/password.h"
 
 namespace qv::host {
 namespace {
@@ -39,6 +40,10 @@ std::optional<std::string> find_problem(const sync::GameServerWizardParams& para
     if (params.rcon_password.empty()) return "rcon_password must not be empty";
     if (contains_cfg_breaking_chars(params.rcon_password)) {
         return "rcon_password contains characters that would break cvar quoting (newline, quote)";
+    }
+    if (!rcon::is_usable_password(params.rcon_password)) {
+        return "rcon_password contains characters that the game server cannot receive (blank, '%', "
+               "non-ASCII)";
     }
     if (contains_cfg_breaking_chars(params.hostname)) {
         return "hostname contains characters that would break cvar quoting";
@@ -114,11 +119,15 @@ std::string generate_server_cfg(const sync::GameServerWizardParams& params,
 }
 
 void write_game_config(const std::filesystem::path& install_dir, std::string_view server_cfg) {
+    const auto directory = game_data_dir(install_dir);
+    const auto cfg = server_cfg_path(install_dir);
+    const auto mapcycle = directory / "mapcycle.txt";
     try {
-        create_directory_tree(game_data_dir(install_dir));
-        replace_private_file(server_cfg_path(install_dir), server_cfg);
-        const auto mapcycle = game_data_dir(install_dir) / "mapcycle.txt";
-        if (!path_exists(mapcycle)) replace_file(mapcycle, default_mapcycle);
+        with_error_prefix(directory.native(), [&] { create_directory_tree(directory); });
+        with_error_prefix(cfg.native(), [&] { replace_private_file(cfg, server_cfg); });
+        if (!path_exists(mapcycle)) {
+            with_error_prefix(mapcycle.native(), [&] { replace_file(mapcycle, default_mapcycle); });
+        }
         create_game_log(install_dir);
     } catch (const Error& error) {
         throw Error("Writing server.cfg failed: {}", error.what());

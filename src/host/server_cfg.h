@@ -13,7 +13,7 @@ namespace qv::host {
 // The `g_gametype` for a mode's abbreviation, full name or number, in any case.
 std::optional<int> game_mode_to_gametype(std::string_view game_mode);
 
-// Throws Error "Config validation failed: ..." for settings that server.cfg cannot hold.
+// Throws Error "Config validation failed: ..." for settings that the game cannot use.
 void validate_game_settings(const sync::GameServerWizardParams& params);
 
 // The text of server.cfg. The server binds `public_ip` if this host has that address, and
@@ -22,7 +22,7 @@ std::string generate_server_cfg(const sync::GameServerWizardParams& params,
                                 std::string_view server_name);
 
 // Writes server.cfg with mode 0600, and creates a map cycle and an empty game log where they are
-// missing. Throws Error "Writing server.cfg failed: ...".
+// missing. Throws Error "Writing server.cfg failed: {path}: ...".
 void write_game_config(const std::filesystem::path& install_dir, std::string_view server_cfg);
 
 }  // namespace qv::host

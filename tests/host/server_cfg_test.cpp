@@ -15,7 +15,7 @@ using sync::GameServerWizardParams;
 using testing::HasSubstr;
 
 GameServerWizardParams valid_params() {
-    return {"/srv/a", "Alpha", " 10.0.0.5 ", 27961, "secret", " ctf ", 16, "referee"};
+    return {"/srv/a", "Alpha", " 127.0.0.5 ", 27961, "secret", " ctf ", 16, "referee"};
 }
 
 TEST(ServerCfg, holds_the_settings) {
@@ -26,7 +26,7 @@ TEST(ServerCfg, holds_the_settings) {
                     R"(set sv_hostname              "Alpha")",
                     R"(set sv_joinmessage           "^2Welcome to The 'A' team — managed by QV")",
                     R"(set net_port                 27961)",
-                    R"(set net_ip                   "10.0.0.5")",
+                    R"(set net_ip                   "127.0.0.5")",
                     R"(set sv_maxclients            16)",
                     R"(set rconPassword             "secret")",
                     R"(set sv_rconPassword          "secret")",
@@ -52,6 +52,9 @@ TEST(ServerCfg, refuses_unusable_settings) {
     const std::pair<void (*)(GameServerWizardParams&), const char*> cases[] = {
         {[](auto& params) { params = {}; }, "rcon_password must not be empty"},
         {[](auto& params) { params.rcon_password = "a\"b"; }, "rcon_password contains"},
+        {[](auto& params) { params.rcon_password = "a b"; }, "cannot receive"},
+        {[](auto& params) { params.rcon_password = "100%"; }, "cannot receive"},
+        {[](auto& params) { params.rcon_password = "sécret"; }, "cannot receive"},
         {[](auto& params) { params.hostname = "a\rb"; }, "hostname contains"},
         {[](auto& params) { params.max_clients = 1; }, "between 2 and 64, got 1"},
         {[](auto& params) { params.max_clients = 65; }, "between 2 and 64, got 65"},

@@ -57,6 +57,10 @@ interface GameFieldsProps {
 }
 
 const cfgText = { pattern: '[^"]*', title: 'No double quotes' };
+const rconPasswordText = {
+  pattern: '[!#$&-~]*',
+  title: 'No blanks, double quotes, % or non-ASCII characters',
+};
 
 export function GameFields({ checkPort, defaultName, children }: GameFieldsProps) {
   const form = useFormContext();
@@ -84,7 +88,7 @@ export function GameFields({ checkPort, defaultName, children }: GameFieldsProps
           options={Object.entries(gameTypes).map(([value, label]) => ({ value, label }))}
         />
         <NumberField name="max_clients" label="Player slots" required min={2} max={64} />
-        <TextField name="rcon_password" label="RCON password" required {...cfgText} />
+        <TextField name="rcon_password" label="RCON password" required {...rconPasswordText} />
         <TextField name="admin_password" label="Admin password" hint="Optional." {...cfgText} />
         <TextField name="public_ip" label="Public address" hint="Detected if left empty." />
         <NumberField name="port" label="UDP port" required min={1} max={65_535} />

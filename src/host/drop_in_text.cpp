@@ -9,6 +9,7 @@
 
 #include "base/directory.h"
 #include "base/text.h"
+#include "host/public_address.h"
 #include "host/validation.h"
 
 namespace qv::host {
@@ -41,8 +42,8 @@ std::string start_line(const std::filesystem::path& install_dir,
     std::string line = fmt::format(
         "{0} +set fs_homepath {1} +set fs_basepath {1} +set dedicated 2 +set net_port {2}",
         executable.string(), install_dir.string(), exec.port);
-    const std::string_view net_ip = trim(exec.net_ip);
-    if (!net_ip.empty() && net_ip != "0.0.0.0") line += fmt::format(" +set net_ip {}", net_ip);
+    if (!is_unspecified_address(exec.net_ip))
+        line += fmt::format(" +set net_ip {}", trim(exec.net_ip));
     line += " +exec server.cfg";
     for (const std::string& argument : exec.extra_args) {
         line += ' ' + replace_all(argument, "%", "%%");  // systemd expands "%h" and the like

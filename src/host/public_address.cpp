@@ -47,10 +47,6 @@ bool is_outside(int family, const std::string& text, std::span<const Network> ne
            });
 }
 
-bool is_unspecified(std::string_view address) {
-    return trim(address).empty() || trim(address) == "0.0.0.0";
-}
-
 std::optional<std::string> ask_service(const net::HttpClient& http, const std::string& url,
                                        const std::stop_token& stop) {
     try {
@@ -64,6 +60,10 @@ std::optional<std::string> ask_service(const net::HttpClient& http, const std::s
 }
 
 }  // namespace
+
+bool is_unspecified_address(std::string_view text) {
+    return trim(text).empty() || trim(text) == "0.0.0.0";
+}
 
 bool is_public_address(const std::string& text) {
     return (is_routable_ipv4(text) && is_outside(AF_INET, text, private_ipv4)) ||
@@ -81,7 +81,7 @@ bool is_local_address(const std::string& text) {
 std::optional<PublicAddress> find_public_address(
     std::string_view typed, const std::vector<std::string>& services,
     const std::function<bool(const std::string&)>& accept, const std::stop_token& stop) {
-    if (!is_unspecified(typed)) return PublicAddress{std::string(trim(typed))};
+    if (!is_unspecified_address(typed)) return PublicAddress{std::string(trim(typed))};
     const net::HttpClient http({.timeout = std::chrono::seconds(5),
                                 .size_limit = 1024,
                                 .user_agent = fmt::format("quorvane/{}", version())});
@@ -96,11 +96,11 @@ std::optional<PublicAddress> find_public_address(
 
 std::string net_ip_for(std::string_view public_address) {
     const std::string address(trim(public_address));
-    return !is_unspecified(address) && is_local_address(address) ? address : "";
+    return !is_unspecified_address(address) && is_local_address(address) ? address : "";
 }
 
 std::string rcon_ip_for(std::string_view net_ip) {
-    return std::string(is_unspecified(net_ip) ? "127.0.0.1" : trim(net_ip));
+    return std::string(is_unspecified_address(net_ip) ? "127.0.0.1" : trim(net_ip));
 }
 
 }  // namespace qv::host

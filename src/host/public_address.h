@@ -9,6 +9,8 @@
 
 namespace qv::host {
 
+// Blank or "0.0.0.0".
+bool is_unspecified_address(std::string_view text);
 // An IPv4 or IPv6 address that is not unspecified, loopback, multicast, broadcast, link-local,
 // private or in the carrier-grade NAT range.
 bool is_public_address(const std::string& text);
@@ -23,8 +25,8 @@ struct PublicAddress {
     std::optional<std::string> service = {};  // the URL that reported it; none for a typed one
 };
 
-// The address under which players reach a new game server. Unless one was typed ("0.0.0.0" counts
-// as none), asks the services in order, for at most 5 s each, and takes the first accepted answer.
+// The address under which players reach a new game server. If the typed one is unspecified,
+// asks the services in order, for at most 5 s each, and takes the first accepted answer.
 std::optional<PublicAddress> find_public_address(
     std::string_view typed, const std::vector<std::string>& services,
     const std::function<bool(const std::string&)>& accept, const std::stop_token& stop);

@@ -94,6 +94,7 @@ ActionResult run(const ReconfigureGameServer& action, const ActionContext& conte
                        {{"slug", action.slug},
                         {"port", action.port},
                         {"net_ip", action.net_ip},
+                        {"rcon_ip", context.games.rcon_ip(action.slug, action.net_ip)},
                         {"extra_args", action.extra_args},
                         {"steps", record::to_value(steps)}});
 }
@@ -122,7 +123,7 @@ ActionResult run(const ForceUpdate& action, const ActionContext& context) {
     std::optional<update::UpdateAvailable> offered;
     try {
         if (context.update_job.running()) throw Error("An update is already in progress");
-        offered = update::check_for_update(action.update_url.value_or(context.update_url),
+        offered = update::check_for_update(action.update_url.value_or(context.update_settings.url),
                                            action.channel.value_or("beta"), current, context.stop);
     } catch (const Error& error) {
         return {fmt::format("Hub update check failed: {}", error.what()),
@@ -157,8 +158,9 @@ ActionResult run(const SelfUninstall& action, const ActionContext& context) {
     std::string message;
     try {
         // The script begins by stopping the hub, which posts this result before it exits.
-        const std::string started = update::self_uninstall::trigger(
-            action.update_url.value_or(context.update_url), /*all=*/true, action.remove_gameserver);
+        const std::string started =
+            update::self_uninstall::trigger(action.update_url.value_or(context.update_settings.url),
+                                            /*all=*/true, action.remove_gameserver);
         message = fmt::format(
             "Hub self-uninstall dispatched. Removed {} sub-client(s){}. {}", removed.size(),
             failed.empty() ? "" : fmt::format(", {} failed", failed.size()), started);

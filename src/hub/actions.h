@@ -23,7 +23,7 @@ struct ActionContext {
     const GameServerManager& games;
     const host::Environment& environment;
     BackgroundTasks& update_job;
-    std::string update_url;
+    UpdateSection update_settings;
     std::int64_t hub_id = 0;
     std::string action_id;
     std::stop_token stop;

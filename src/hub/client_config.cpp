@@ -32,9 +32,9 @@ port = 2727
 jwt_secret = ""
 
 [update]
-enabled = true
+{update_switch}
 url = {update_url}
-channel = "beta"
+channel = {channel}
 check_interval = 3600
 auto_restart = true
 
@@ -57,10 +57,15 @@ std::string toml_string(const std::string& text) {
 
 std::string render_client_toml(const ClientConfigValues& values) {
     const std::filesystem::path certs = values.client_dir / "certs";
+    // Without the second key the bot would switch updates on when it starts.
+    const char* update_switch =
+        values.hub_update.enabled ? "enabled = true" : "enabled = false\ndisabled_by_master = true";
     std::string text = fmt::format(config_template, fmt::arg("slug", one_line(values.slug)),
                                    fmt::arg("master", one_line(values.master_url)),
                                    fmt::arg("name", toml_string(values.server_name)),
-                                   fmt::arg("update_url", toml_string(values.update_url)),
+                                   fmt::arg("update_switch", update_switch),
+                                   fmt::arg("update_url", toml_string(values.hub_update.url)),
+                                   fmt::arg("channel", toml_string(values.hub_update.channel)),
                                    fmt::arg("master_url", toml_string(values.master_url)),
                                    fmt::arg("cert", toml_string(certs / "client.crt")),
                                    fmt::arg("key", toml_string(certs / "client.key")),

@@ -1,7 +1,7 @@
 #include "hub/client_manager.h"
 
 #include "base/directory.h"
-#include "base/error.h"
+#include "base/error_prefix.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "host/drop_in_text.h"
@@ -23,6 +23,14 @@ std::string unit_base(std::string_view unit_template) {
 
 // In the directory of a bot that was uninstalled while its data was kept.
 constexpr std::string_view uninstalled_marker = ".qv-uninstalled";
+
+void write_certificate(const fs::path& path, std::string_view text) {
+    with_error_prefix(path.native(), [&] { replace_file(path, text); });
+}
+
+void write_secret(const fs::path& path, std::string_view text) {
+    with_error_prefix(path.native(), [&] { replace_private_file(path, text); });
+}
 
 Step keep_directory_step(const fs::path& directory) {
     const fs::path marker = directory / uninstalled_marker;
@@ -103,37 +111,22 @@ std::optional<std::string> ClientManager::server_name(std::string_view slug) con
 void ClientManager::install(const std::string& slug, std::string_view config_text,
                             const sync::MintClientCertResponse& identity) const {
     const fs::path directory = client_dir(slug);
-    create_directory_tree(directory / "certs");
-    replace_private_file(directory / "qv.toml", config_text);  // gets the RCON password later
-    replace_file(directory / "certs/ca.crt", identity.ca_cert);
-    replace_file(directory / "certs/client.crt", identity.client_cert);
-    replace_private_file(directory / "certs/client.key", identity.client_key);
+    const fs::path certs = directory / "certs";
+    with_error_prefix(certs.native(), [&] { create_directory_tree(certs); });
+    write_secret(directory / "qv.toml", config_text);  // gets the RCON password later
+    write_certificate(certs / "ca.crt", identity.ca_cert);
+    write_certificate(certs / "client.crt", identity.client_cert);
+    write_secret(certs / "client.key", identity.client_key);
     fs::remove(directory / uninstalled_marker);
 
-    try {
-        update_drop_in(slug);
-    } catch (const Error& error) {
-        log::warn("Could not write systemd drop-in", {{"error", error.what()}, {"slug", slug}});
-    }
-    try {
-        host::daemon_reload();
-    } catch (const Error& error) {
-        log::warn("systemctl daemon-reload failed", {{"error", error.what()}});
-    }
-    start_unit(slug);
-    log::info("Client installed and started", {{"slug", slug}});
-}
-
-void ClientManager::start_unit(const std::string& slug) const {
+    update_drop_in(slug);
+    host::daemon_reload();
     const std::string unit = unit_name(slug);
     const bool was_active = host::active_state(unit) == "active";
-    try {
-        host::systemctl_now("enable", unit);
-        // The running bot still uses the certificate that has just been replaced.
-        if (was_active) host::systemctl("restart", unit);
-    } catch (const Error& error) {
-        log::warn("systemctl enable --now failed", {{"error", error.what()}, {"unit", unit}});
-    }
+    host::systemctl_now("enable", unit);
+    // The running bot still uses the certificate that has just been replaced.
+    if (was_active) host::systemctl("restart", unit);
+    log::info("Client installed and started", {{"slug", slug}});
 }
 
 bool ClientManager::update_drop_in(std::string_view slug) const {

@@ -33,8 +33,7 @@ public:
     std::optional<std::string> server_name(std::string_view slug) const;
 
     // Writes the configuration and the certificates, then enables and starts the unit, or restarts
-    // it if it was running. Throws Error when a file cannot be written; systemd failures are
-    // logged.
+    // it if it was running. Throws Error at the first step that fails; nothing is undone.
     void install(const std::string& slug, std::string_view config_text,
                  const sync::MintClientCertResponse& identity) const;
     // Runs every step, whatever the outcome of the earlier ones. A directory that stays is
@@ -50,7 +49,6 @@ private:
     host::DropIn drop_in(std::string_view slug) const;
     // False when the file had the right text already.
     bool update_drop_in(std::string_view slug) const;
-    void start_unit(const std::string& slug) const;
 
     std::filesystem::path root_;
     std::string unit_base_;

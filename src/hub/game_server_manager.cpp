@@ -5,12 +5,13 @@
 #include <algorithm>
 
 #include "base/directory.h"
-#include "base/error.h"
+#include "base/error_prefix.h"
 #include "base/file.h"
 #include "base/log.h"
-#include "gamefiles/server_cfg.h"
+#include "base/text.h"
 #include "host/game_files.h"
 #include "host/game_units.h"
+#include "host/public_address.h"
 #include "host/server_cfg.h"
 #include "host/validation.h"
 #include "record/log_text.h"
@@ -86,10 +87,23 @@ fs::path GameServerManager::install_path(std::string_view slug) const {
     return root_ / slug;
 }
 
-std::optional<std::string> GameServerManager::hostname(std::string_view slug) const {
+std::optional<gamefiles::ServerCfg> GameServerManager::read_server_cfg(
+    std::string_view slug) const {
     const auto text = try_read_file(host::server_cfg_path(install_path(slug)));
     if (!text) return std::nullopt;
-    return gamefiles::parse_server_cfg(*text).value("sv_hostname").value_or("");
+    return gamefiles::parse_server_cfg(*text);
+}
+
+std::optional<std::string> GameServerManager::hostname(std::string_view slug) const {
+    const auto cfg = read_server_cfg(slug);
+    if (!cfg) return std::nullopt;
+    return cfg->value("sv_hostname").value_or("");
+}
+
+std::string GameServerManager::rcon_ip(std::string_view slug, std::string_view net_ip) const {
+    if (!host::is_unspecified_address(net_ip)) return host::rcon_ip_for(net_ip);
+    const auto cfg = read_server_cfg(slug);
+    return host::rcon_ip_for(host::net_ip_for(cfg ? cfg->value("net_ip").value_or("") : ""));
 }
 
 host::GamePorts GameServerManager::ports() const {
@@ -121,7 +135,7 @@ void GameServerManager::install(const std::string& slug, const sync::GameServerW
                                 const std::stop_token& stop) const {
     validate(slug, params);
     const fs::path directory = install_path(slug);
-    create_directory_tree(directory);
+    with_error_prefix(directory.native(), [&] { create_directory_tree(directory); });
     fetch_game_files(slug, params.force_download, stop);
     host::write_game_config(directory, host::generate_server_cfg(params, params.hostname));
     log::info("Wrote server.cfg",
@@ -163,12 +177,7 @@ void GameServerManager::register_instance(const std::string& slug, std::uint16_t
     const std::string unit =
         host::register_game_unit(host::DropInAuthor::Hub, environment_.unit_dir, slug,
                                  canonical_or_unchanged(install_path(slug)), port);
-    try {
-        host::systemctl(host::active_state(unit) == "active" ? "restart" : "start", unit);
-    } catch (const Error& error) {
-        log::warn("systemctl start failed (unit is enabled; start can be retried)",
-                  {{"unit", unit}, {"error", error.what()}});
-    }
+    host::systemctl(host::active_state(unit) == "active" ? "restart" : "start", unit);
 }
 
 Steps GameServerManager::reconfigure(const std::string& slug,
@@ -176,6 +185,10 @@ Steps GameServerManager::reconfigure(const std::string& slug,
     const fs::path directory = canonical_or_unchanged(install_path(slug));
     host::validate_extra_args(exec.extra_args);
     host::validate_net_ip(exec.net_ip);
+    const std::string net_ip(trim(exec.net_ip));
+    if (host::is_routable_ipv4(net_ip) && !host::is_local_address(net_ip)) {
+        throw Error("Invalid net_ip '{}': this host does not have that address", net_ip);
+    }
     const auto executable = host::find_urt_binary(directory);
     if (!executable) {
         throw Error("No UrT dedicated binary found under {} — install appears incomplete.",

@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "config/config.h"
+#include "gamefiles/server_cfg.h"
 #include "host/drop_in_text.h"
 #include "host/environment.h"
 #include "host/ports.h"
@@ -28,6 +29,10 @@ public:
     // The `sv_hostname` in its server.cfg; nullopt when there is no such file.
     std::optional<std::string> hostname(std::string_view slug) const;
 
+    // Where its bot sends RCON when the start line has that `net_ip`. Without one there, the
+    // `net_ip` of server.cfg applies.
+    std::string rcon_ip(std::string_view slug, std::string_view net_ip) const;
+
     // The ports as a new server sees them, and as the server with that slug does.
     host::GamePorts ports() const;
     host::GamePorts ports_for(const std::string& slug) const;
@@ -41,13 +46,15 @@ public:
                  const std::stop_token& stop) const;
 
     // Rewrites the start line and restarts the unit; the first failed step is the last one. Throws
-    // Error, with nothing changed, for invalid values, a missing installation or a taken port.
+    // Error, with nothing changed, for invalid values, a missing installation, a taken port or an
+    // address that this host does not have.
     Steps reconfigure(const std::string& slug, const host::UrtExecParams& exec) const;
 
     // Runs every step, whatever the outcome of the earlier ones.
     Steps remove(const std::string& slug) const;
 
 private:
+    std::optional<gamefiles::ServerCfg> read_server_cfg(std::string_view slug) const;
     void fetch_game_files(const std::string& slug, bool force, const std::stop_token& stop) const;
     void register_instance(const std::string& slug, std::uint16_t port) const;
     void require_free_port(const std::string& slug, std::uint16_t port) const;

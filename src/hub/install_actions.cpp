@@ -117,6 +117,7 @@ sync::MintClientCertRequest mint_request(const std::string& slug, const std::str
         request.rcon_password = game->rcon_password;
         request.game_log = host::game_log_path(directory);
         request.server_cfg_path = host::server_cfg_path(directory);
+        request.rcon_ip = host::rcon_ip_for(host::net_ip_for(game->public_ip));
     }
     return request;
 }
@@ -169,7 +170,7 @@ ActionResult run(const InstallClient& action, const ActionContext& context) {
     context.report_progress(2, "install_client",
                             "Writing client config, certificates and systemd unit", 40);
     const std::string config_text = render_client_toml(
-        {slug, action.server_name, identity.master_sync_url, context.update_url, directory});
+        {slug, action.server_name, identity.master_sync_url, context.update_settings, directory});
     context.clients.install(slug, config_text, identity);
     Json data = {{"slug", slug},
                  {"slug_renamed", slug != action.slug},

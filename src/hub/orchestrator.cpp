@@ -133,7 +133,7 @@ sync::HubResponse Orchestrator::run_action(const sync::PendingHubActionItem& ite
                                                     .games = games_,
                                                     .environment = environment_,
                                                     .update_job = update_job_,
-                                                    .update_url = update_settings_.get().url,
+                                                    .update_settings = update_settings_.get(),
                                                     .hub_id = hub_id_,
                                                     .action_id = item.action_id,
                                                     .stop = stop});

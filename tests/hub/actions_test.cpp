@@ -66,8 +66,81 @@ TEST_F(HubActions, installs_a_bot_with_its_game_server) {
     const std::string server_cfg = read_file(minted["server_cfg_path"].get<std::string>());
     EXPECT_THAT(password, testing::MatchesRegex("[0-9a-f]{6}"));
     EXPECT_THAT(server_cfg, HasSubstr(password));
-    EXPECT_EQ(minted["address"], "203.0.113.7");
-    EXPECT_THAT(server_cfg, HasSubstr("\n// set net_ip")) << "this host cannot bind that address";
+}
+
+TEST_F(HubActions, a_new_bot_inherits_the_update_channel_and_switch) {
+    for (const bool enabled : {false, true}) {
+        update_settings.adopt({"production", {}, enabled}, RunMode::Hub, config_dir / "hub.toml");
+        succeed(InstallClient{"alpha", "Alpha"});
+
+        const auto path = root / "clients/alpha/qv.toml";
+        UpdateSection update = QuorvaneConfig::from_file(path).update;
+        update::migrate_legacy_switch(update, path);  // as the bot does when it starts
+        EXPECT_EQ(update.channel, "production");
+        EXPECT_EQ(update.enabled, enabled);
+    }
+}
+
+TEST_F(HubActions, the_game_binds_only_a_local_address_and_the_bot_follows_it) {
+    const struct {
+        std::string typed, address, net_ip_line, rcon_ip;
+    } cases[] = {
+        {"", "203.0.113.7", "\n// set net_ip", "127.0.0.1"},
+        {"198.51.100.1", "198.51.100.1", "\n// set net_ip", "127.0.0.1"},
+        {"game.example.org", "game.example.org", "\n// set net_ip", "127.0.0.1"},
+        {" 127.0.0.5 ", "127.0.0.5", "\nset net_ip                   \"127.0.0.5\"", "127.0.0.5"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.typed);
+        game.public_ip = each.typed;
+        succeed(InstallClient{"alpha", "Alpha", game});
+        Json minted = master.received("mint-client-cert").back();
+        EXPECT_EQ(minted["address"], each.address);
+        EXPECT_EQ(minted["rcon_ip"], each.rcon_ip);
+        EXPECT_THAT(read_file(root / "games/alpha/q3ut4/server.cfg"), HasSubstr(each.net_ip_line));
+
+        EXPECT_EQ(succeed(ReconfigureGameServer{"alpha", game.port, "127.0.0.6"})["rcon_ip"],
+                  "127.0.0.6");
+        EXPECT_EQ(succeed(ReconfigureGameServer{"alpha", game.port, "0.0.0.0"})["rcon_ip"],
+                  each.rcon_ip);
+    }
+    EXPECT_EQ(failure(ReconfigureGameServer{"alpha", game.port, "198.51.100.1"}),
+              "Invalid net_ip '198.51.100.1': this host does not have that address");
+}
+
+TEST_F(HubActions, a_failed_systemd_step_fails_the_installation_which_can_be_repeated) {
+    const std::string bot_drop_in = systemd.unit_dir() / "qv-client@alpha.service.d/install.conf";
+    const std::string game_drop_in = systemd.unit_dir() / "urt@alpha.service.d/override.conf";
+    for (const std::string& step :
+         {"tee " + bot_drop_in, "systemctl daemon-reload"s,
+          "systemctl enable --now qv-client@alpha.service"s, "tee " + game_drop_in,
+          "systemctl enable urt@alpha.service"s, "systemctl start urt@alpha.service"s,
+          "systemctl restart qv-client@alpha.service"s}) {
+        systemd.refuse(step);
+        EXPECT_THAT(failure(InstallClient{"Alpha!", "Alpha", game}),
+                    StartsWith("sudo " + step + " failed: sudo: a password is required"));
+    }
+    systemd.refuse("nothing");
+    EXPECT_EQ(succeed(InstallClient{"Alpha!", "Alpha", game})["slug"], "alpha");
+    EXPECT_TRUE(systemd.is_active("urt@alpha.service"));
+    EXPECT_THAT(web.requests(), Contains("GET /game.zip").Times(1));
+}
+
+TEST_F(HubActions, a_file_error_names_the_file) {
+    for (const char* name : {"clients/alpha/qv.toml", "clients/alpha/certs/client.key",
+                             "games/alpha/.qv-incomplete", "games/alpha/q3ut4/server.cfg"}) {
+        std::filesystem::remove(root / name);
+        create_directory_tree(root / name);
+        EXPECT_THAT(failure(InstallClient{"alpha", "Alpha", game}),
+                    HasSubstr((root / name).string() + ": Is a directory"));
+        std::filesystem::remove(root / name);
+    }
+    for (const char* name : {"games/beta", "clients/beta/certs"}) {
+        std::filesystem::remove_all(root / name);
+        replace_file(root / name, "");
+        EXPECT_THAT(failure(InstallClient{"beta", "Beta", game}),
+                    HasSubstr((root / name).string() + ": "));
+    }
 }
 
 TEST_F(HubActions, a_repeated_installation_keeps_its_port_and_restarts_both_units) {
@@ -101,6 +174,10 @@ TEST_F(HubActions, a_refused_installation_leaves_nothing_behind) {
     game.max_clients = 1;
     EXPECT_THAT(failure(InstallClient{"alpha", "Alpha", game}),
                 StartsWith("Config validation failed: "));
+    game.max_clients = 16;
+    game.rcon_password = "two words";
+    EXPECT_THAT(failure(InstallClient{"alpha", "Alpha", game}),
+                StartsWith("Config validation failed: rcon_password "));
     EXPECT_THAT(master.received("mint-client-cert"), IsEmpty());
 
     master.fail_next("mint-client-cert", 1);

@@ -20,8 +20,7 @@ using testing::HasSubstr;
 void write_game_archive(const std::filesystem::path& path) {
     const std::string zip =
         zip_archive({{.name = "UrbanTerror43/Quake3-UrT-Ded.x86_64",
-                      .content = read_file(build_dir() + "/tests/systemd/simulated_server"),
-                      .mode = 0755},
+                      .content = read_file(build_dir() + "/tests/systemd/simulated_server")},
                      {.name = "UrbanTerror43/q3ut4/zUrT43_001.pk3", .content = "maps"}});
     const std::size_t offset_field = zip.rfind("PK\5\6") + 16;
     std::uint32_t old_offset = 0;
@@ -66,6 +65,14 @@ protected:
     void await_chat_from(const std::string& server, int port) const {
         const std::string line = fmt::format("playing on port {}", port);
         await(line, [&] { return api.get(server + "/chat").body.find(line) != std::string::npos; });
+    }
+
+    void kick_the_player(const std::string& server, const std::string& install_path) const {
+        successful(api.post(server + "/kick", {{"cid", "3"}, {"reason", "camping"}}));
+        await("the kick", [&] {
+            const std::string log = read_file(file(install_path + "/q3ut4/games.log"));
+            return log.find("ClientDisconnect: 3") != std::string::npos;
+        });
     }
 
     void await_inventory(const std::string& expected) const try {
@@ -120,6 +127,56 @@ TEST_F(Lifecycle, of_a_hub_with_its_bots_and_game_servers) {
     EXPECT_EQ(successful(api.get("/hubs")), Json::array());
 }
 
+TEST_F(Lifecycle, of_a_pinned_hub_without_a_public_address) {
+    write_game_archive(file(game_archive_path));
+    install_master();
+    install("hub " + pairing_options());
+    shell(R"(cd /var/lib/quorvane
+             sed -i 's/^heartbeat_interval.*/heartbeat_interval = 5/' hub/qv.toml
+             sed -i 's/^channel.*/channel = "production"/' master/qv.toml
+             systemctl restart quorvane-master)");
+    await("the master", [&] { return api.get("/version").status == 200; });
+    shell("systemctl restart quorvane-hub");
+    successful(api.put("/hubs/1/update-channel", {{"channel", "production"}}));
+    await("the hub's new channel", [&] {
+        return run({"grep", "-q", "^channel.*production", "/var/lib/quorvane/hub/qv.toml"})
+                   .status == 0;
+    });
+
+    // From now on the beta channel offers another build, which is one byte longer.
+    const std::string executable = "/var/lib/quorvane/hub/quorvane";
+    shell(R"(cd /srv/beta
+             old=$(sha256sum quorvane | head -c 64)
+             echo >>quorvane
+             new=$(sha256sum quorvane | head -c 64)
+             sed -i -E "s/$old/$new/; s/(size.: ).*/\1$(stat -c %s quorvane)/" latest.json
+             sed -i -E 's/-[0-9]{14}"/-20990101000000"/' latest.json)");
+    const auto size = std::filesystem::file_size(file(executable));
+
+    Json game = game_settings("");
+    game["public_ip"] = "";
+    const Json installed = finish(api.post(
+        "/hubs/1/clients", {{"slug", "ctf"}, {"server_name", "CTF"}, {"game_server", game}}));
+    const std::string server = "/servers/" + installed.at("server_id").dump();
+    await("the bot", [&] { return successful(api.get(server)).at("status") == "online"; });
+    EXPECT_EQ(std::filesystem::file_size(file(executable)), size);
+    EXPECT_EQ(successful(api.get(server)).at("update_channel"), "production");
+
+    await_chat_from(server, 27960);
+    kick_the_player(server, installed.at("game_server_path"));
+    EXPECT_THAT(shell("grep ^channel /var/lib/quorvane/hub/clients/ctf/qv.toml"),
+                HasSubstr("production"));
+
+    shell("cd " + installed.at("game_server_path").get<std::string>() +
+          "; mv Quake3-UrT-Ded.x86_64 old; echo damaged >Quake3-UrT-Ded.x86_64; chown -R qv-hub .");
+    EXPECT_THAT(
+        [&] {
+            finish(api.post("/hubs/1/clients",
+                            {{"slug", "ctf"}, {"server_name", "CTF"}, {"game_server", game}}));
+        },
+        testing::ThrowsMessage<Error>(HasSubstr("systemctl restart urt@ctf.service failed")));
+}
+
 TEST_F(Lifecycle, of_a_client_bot_without_a_hub) {
     write_game_archive(file(game_archive_path));
     install_master();
@@ -130,8 +187,9 @@ TEST_F(Lifecycle, of_a_client_bot_without_a_hub) {
     const std::string server = "/servers/1";
     const Json defaults = successful(api.get(server + "/wizard/suggest")).at("data");
     EXPECT_EQ(defaults.at("scaffolding_present"), true);
-    successful(
-        api.post(server + "/wizard/install", game_settings(defaults.at("suggested_install_path"))));
+    Json game = game_settings(defaults.at("suggested_install_path"));
+    game["public_ip"] = "203.0.113.7";  // as behind NAT
+    successful(api.post(server + "/wizard/install", game));
     await("the installation", [&] {
         const Json status = successful(api.get(server + "/install-status"));
         if (status.at("data").value("stage", "") == "error") throw Error(status.dump());
@@ -141,6 +199,7 @@ TEST_F(Lifecycle, of_a_client_bot_without_a_hub) {
     successful(api.post(server + "/wizard/service/start"));
     EXPECT_TRUE(is_active("urt@night-shift"));
     await_chat_from(server, 27960);
+    kick_the_player(server, game.at("install_path"));
     successful(api.post(server + "/wizard/service/stop"));
     EXPECT_FALSE(is_active("urt@night-shift"));
 

@@ -30,10 +30,10 @@ protected:
     }
 
     // Takes the next action, answers it and returns it as the hub receives it.
-    Json answer_next_action(bool ok) {
+    Json answer_next_action(bool ok, std::optional<Json> data = {}) {
         EXPECT_TRUE(test::eventually([&] { return app.master.hub_actions.queued(hub_id) > 0; }));
         const auto entry = app.master.hub_actions.take(hub_id).at(0);
-        const sync::HubResponse result{entry.id, ok, "from the hub"};
+        const sync::HubResponse result{entry.id, ok, "from the hub", std::move(data)};
         app.master.hub_action_logs.set_result(result);
         EXPECT_TRUE(app.master.hub_actions.answer(entry.id, result));
         return record::to_value(entry.request);
@@ -167,16 +167,18 @@ TEST_F(HubRoutes, a_reconfiguration_moves_the_stored_port_and_the_rcon_port) {
     const auto id = add_server("a", hub_id);
     const struct {
         std::uint16_t port;
-        std::string net_ip, address;
-    } cases[] = {{27961, "0.0.0.0", "192.0.2.1"}, {27962, " 192.0.2.7 ", "192.0.2.7"}};
+        std::string net_ip, address, rcon_ip;
+    } cases[] = {{27961, "0.0.0.0", "192.0.2.1", "127.0.0.1"},
+                 {27962, " 192.0.2.7 ", "192.0.2.7", "192.0.2.7"}};
     for (const auto& change : cases) {
         send("POST", "/clients/a/reconfigure-game-server",
              Json({{"port", change.port}, {"net_ip", change.net_ip}}).dump());
-        answer_next_action(true);
+        answer_next_action(true, Json{{"rcon_ip", change.rcon_ip}});
         ASSERT_TRUE(
             test::eventually([&] { return app.storage->get_server(id)->port == change.port; }));
         const auto config = sync::stored_config(*app.storage->get_server(id));
         EXPECT_EQ(config->address, change.address);
+        EXPECT_EQ(config->rcon_ip, change.rcon_ip);
         EXPECT_EQ(config->rcon_port, change.port);
         EXPECT_EQ(config->rcon_password, "pw");
     }

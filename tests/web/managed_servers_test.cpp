@@ -324,6 +324,20 @@ TEST_F(ManagedServers, a_finished_installation_is_saved_once) {
     EXPECT_EQ(stored().port, 27971);
 }
 
+TEST_F(ManagedServers, an_installation_without_a_public_address_is_reached_over_loopback) {
+    app.storage->change_server(1, [](GameServer& server) { server.address = "0.0.0.0"; });
+    store_config(R"({"address": "", "port": 1, "rcon_password": "", "rcon_port": 1})");
+    sync::response::InstallComplete report{
+        .install_path = "/srv/urt", .port = 27970, .rcon_password = "wizard"};
+    report.rcon_ip = "127.0.0.1";
+    relay("GET", "/install-status", "", report);
+
+    const auto config = sync::stored_config(stored()).value();
+    EXPECT_EQ(config.address, "127.0.0.1");
+    EXPECT_EQ(config.rcon_ip, "127.0.0.1");
+    EXPECT_EQ(config.rcon_port, 27970);
+}
+
 TEST_F(ManagedServers, an_imported_map_is_no_longer_missing) {
     MapRepoEntry entry;
     entry.filename = "ut4_docks.pk3";

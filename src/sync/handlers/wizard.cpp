@@ -110,7 +110,7 @@ void record_installation(const WizardContext& wizard, const UrtInstallState& sta
         host::write_install_state(wizard.state_file, state);
     } catch (const Error& error) {
         log::warn("Failed to persist install-state marker (install still succeeded)",
-                  {{"error", error.what()}});
+                  {{"error", error.what()}, {"path", wizard.state_file.string()}});
     }
 }
 
@@ -167,7 +167,8 @@ response::InstallComplete run_wizard_install(GameServerWizardParams params,
             .server_cfg_path = state.server_cfg_path,
             .public_ip = params.public_ip.empty() ? std::nullopt : std::optional(params.public_ip),
             .service_name = service,
-            .slug = slug};
+            .slug = slug,
+            .rcon_ip = host::rcon_ip_for(host::net_ip_for(params.public_ip))};
 }
 
 }  // namespace qv::sync

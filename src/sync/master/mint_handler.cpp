@@ -72,11 +72,13 @@ std::optional<std::string> seed_config(const MintClientCertRequest& request,
                {"address_present", !address.empty()},
                {"game_log_present", request.game_log.has_value()},
                {"server_cfg_path_present", request.server_cfg_path.has_value()}});
-    return record::to_json(ServerConfigPayload{.address = address.empty() ? "0.0.0.0" : address,
+    const std::string fallback = request.rcon_ip.value_or("0.0.0.0");
+    return record::to_json(ServerConfigPayload{.address = address.empty() ? fallback : address,
                                                .port = request.port,
                                                .rcon_password = password,
                                                .game_log = request.game_log,
-                                               .server_cfg_path = request.server_cfg_path});
+                                               .server_cfg_path = request.server_cfg_path,
+                                               .rcon_ip = request.rcon_ip});
 }
 
 }  // namespace
@@ -103,6 +105,9 @@ Response handle_mint_client_cert(const Call& call) {
     server.config_json = seed_config(request, server.address);
     server.config_version = 1;
     server.cert_fingerprint = minted.fingerprint;
+    // The bot runs the hub's executable and would replace it from its own channel.
+    server.update_channel = hub->update_channel;
+    server.update_enabled = hub->update_enabled;
     server.hub_id = hub->id;
     server.slug = request.slug;
     server.id = run_step_or_500("save server", [&] { return call.storage().save_server(server); });

@@ -19,6 +19,7 @@ struct MintClientCertRequest {
     std::optional<std::string> rcon_password = {};
     std::optional<std::string> game_log = {};
     std::optional<std::string> server_cfg_path = {};
+    std::optional<std::string> rcon_ip = {};
 
     QV_RECORD(MintClientCertRequest,
               QV_FIELD(hub_id),
@@ -28,7 +29,8 @@ struct MintClientCertRequest {
               QV_FIELD(port).defaulted(),
               QV_FIELD(rcon_password).defaulted().omit_absent().secret(),
               QV_FIELD(game_log).defaulted().omit_absent(),
-              QV_FIELD(server_cfg_path).defaulted().omit_absent());
+              QV_FIELD(server_cfg_path).defaulted().omit_absent(),
+              QV_FIELD(rcon_ip).defaulted().omit_absent());
 };
 
 // Certificates and key are PEM.

@@ -94,6 +94,7 @@ struct InstallComplete {
     std::optional<std::string> public_ip = {};
     std::optional<std::string> service_name = {};
     std::optional<std::string> slug = {};
+    std::optional<std::string> rcon_ip = {};
 
     QV_RECORD(InstallComplete,
               QV_FIELD(install_path),
@@ -103,7 +104,8 @@ struct InstallComplete {
               QV_FIELD(server_cfg_path).omit_absent(),
               QV_FIELD(public_ip).omit_absent(),
               QV_FIELD(service_name).omit_absent(),
-              QV_FIELD(slug).omit_absent());
+              QV_FIELD(slug).omit_absent(),
+              QV_FIELD(rcon_ip).omit_absent());
 };
 
 struct Version {

@@ -7,6 +7,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "host/public_address.h"
 #include "host/validation.h"
 #include "model/fleet.h"
 #include "sync/master/server_config.h"
@@ -53,12 +54,19 @@ struct HubClient {
     }
 };
 
+// A reconfiguration that the hub has carried out.
+struct Reconfiguration {
+    std::uint16_t port = 0;
+    std::string net_ip;
+    std::optional<std::string> rcon_ip;  // older hubs report none
+};
+
 // What the master does after a hub action has succeeded.
 struct FollowUp {
     std::chrono::seconds timeout;
     std::string_view timeout_message;
     std::string_view failure_message;
-    std::function<void()> on_success;
+    std::function<void(const sync::HubResponse&)> on_success;
 };
 
 Response action_accepted(const std::string& action_id) {
@@ -75,7 +83,7 @@ Response enqueue_with_follow_up(const Call& call, const HubClient& client, sync:
         const auto result = pending->wait(follow_up.timeout, stop);
         pending.reset();
         if (result && result->ok) {
-            follow_up.on_success();
+            follow_up.on_success(*result);
         } else if (result) {
             log::warn(follow_up.failure_message, {{"action_id", action_id},
                                                   {"hub_id", client.hub_id},
@@ -120,7 +128,7 @@ Response uninstall_client(const Call& call) {
         {.timeout = 900s,
          .timeout_message = "Uninstall watcher timed out waiting for hub response",
          .failure_message = "Hub reported uninstall failure — skipping DB cleanup",
-         .on_success = [&storage = call.storage(), client] {
+         .on_success = [&storage = call.storage(), client](const sync::HubResponse&) {
              delete_client_rows(storage, client);
          }});
 }
@@ -143,18 +151,18 @@ Response install_hub_game_server(const Call& call) {
 
 // The stored configuration with the new port and address; nullopt when there is no readable one.
 std::optional<sync::ServerConfigPayload> reconfigured(const GameServer& server,
-                                                      const ReconfigureGameServerBody& change) {
+                                                      const Reconfiguration& change) {
     auto config = sync::readable_config(server);
     if (!config) return std::nullopt;
-    const std::string_view address = trim(change.net_ip);
-    if (!address.empty() && address != "0.0.0.0") config->address = address;
+    if (!host::is_unspecified_address(change.net_ip)) config->address = trim(change.net_ip);
+    if (change.rcon_ip) config->rcon_ip = change.rcon_ip;
     if (config->rcon_port == config->port) config->rcon_port = change.port;
     config->port = change.port;
     return config;
 }
 
 void store_reconfiguration(sync::Master& master, Storage::Id server_id, const HubClient& client,
-                           const ReconfigureGameServerBody& change) try {
+                           const Reconfiguration& change) try {
     bool has_config = false;
     sync::change_server_config(master.storage, &master, server_id, [&](GameServer& server) {
         auto config = reconfigured(server, change);
@@ -180,7 +188,7 @@ void store_reconfiguration(sync::Master& master, Storage::Id server_id, const Hu
 }
 
 void propagate_reconfigure_to_db(sync::Master& master, const HubClient& client,
-                                 const ReconfigureGameServerBody& change) try {
+                                 const Reconfiguration& change) try {
     for (const GameServer& server : master.storage.get_servers()) {
         if (client.owns(server)) return store_reconfiguration(master, server.id, client, change);
     }
@@ -216,8 +224,9 @@ Response reconfigure_game_server(const Call& call) {
         {.timeout = 300s,
          .timeout_message = "Reconfigure watcher timed out waiting for hub response",
          .failure_message = "Hub reported reconfigure failure — skipping DB propagation",
-         .on_success = [&master, client, body] {
-             propagate_reconfigure_to_db(master, client, body);
+         .on_success = [&master, client, body](const sync::HubResponse& result) {
+             const auto rcon_ip = text_at(result.data.value_or(Json()), "rcon_ip");
+             propagate_reconfigure_to_db(master, client, {body.port, body.net_ip, rcon_ip});
          }});
 }
 

@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "host/public_address.h"
 #include "sync/master/server_config.h"
 #include "web/fleet.h"
 #include "web/route.h"
@@ -28,7 +29,7 @@ struct ProbePortsRequest {
 
 std::string first_address(std::initializer_list<std::string_view> candidates) {
     for (const std::string_view candidate : candidates) {
-        if (!trim(candidate).empty()) return std::string(trim(candidate));
+        if (!host::is_unspecified_address(candidate)) return std::string(trim(candidate));
     }
     return "0.0.0.0";
 }
@@ -52,8 +53,12 @@ sync::ServerConfigPayload installed_config(const GameServer& server, const Insta
         throw Error("missing rcon_password (no value from client or wizard stash)");
     }
 
-    config.address =
-        first_address({report.public_ip.value_or(""), wizard.public_ip, server.address});
+    config.address = first_address({report.public_ip.value_or(""), wizard.public_ip, server.address,
+                                    report.rcon_ip.value_or("")});
+    if (report.rcon_ip) {
+        config.rcon_ip = report.rcon_ip;
+        if (config.rcon_port) config.rcon_port = config.port;
+    }
     config.game_log = report.game_log.value_or(default_game_file(report.install_path, "games.log"));
     config.server_cfg_path =
         report.server_cfg_path.value_or(default_game_file(report.install_path, "server.cfg"));

@@ -4,6 +4,7 @@
 
 #include "base/directory.h"
 #include "base/file.h"
+#include "record/json.h"
 #include "storage/create_storage.h"
 #include "storage/storage.h"
 #include "support/eventually.h"
@@ -96,6 +97,25 @@ TEST_F(Installation, the_wizard_installs_and_registers_a_server_on_a_free_port) 
     EXPECT_EQ(test::file_mode(home / "qv-alpha/state/urt-install.json"), 0600u);
 }
 
+TEST_F(Installation, the_game_binds_a_typed_address_only_if_it_is_local) {
+    params.force_download = true;
+    for (const auto& [typed, is_local] : {std::pair{"198.51.100.1", false}, {"127.0.0.5", true}}) {
+        params.public_ip = typed;
+        const auto result = run_wizard();
+        EXPECT_EQ(result.public_ip, typed);
+        EXPECT_EQ(record::to_value(result)["rcon_ip"], is_local ? typed : "127.0.0.1");
+        EXPECT_THAT(read_file(result.server_cfg_path.value()),
+                    HasSubstr(is_local ? "\nset net_ip" : "\n// set net_ip"));
+    }
+}
+
+TEST_F(Installation, a_game_unpacked_by_hand_is_made_executable) {
+    create_directory_tree(home / "game/q3ut4");
+    replace_file(home / "game/Quake3-UrT-Ded.x86_64", "", 0640);
+    run_wizard();
+    EXPECT_EQ(test::file_mode(home / "game/Quake3-UrT-Ded.x86_64"), 0750u);
+}
+
 TEST_F(Installation, a_refusal_replaces_the_previous_success) {
     run_wizard();
     EXPECT_THAT(wizard_error(params), StartsWith("This client already has a configured game"));
@@ -140,6 +160,10 @@ TEST_F(Installation, the_wizard_refuses_the_directory_or_slug_of_another_instanc
 }
 
 TEST_F(Installation, a_failed_registration_is_not_recorded_as_configured) {
+    for (const std::string step : {"install -d", "tee", "systemctl daemon", "systemctl enable"}) {
+        systemd.refuse(step);
+        EXPECT_THAT(wizard_error(params), StartsWith("sudo " + step));
+    }
     std::filesystem::remove(systemd.unit_dir() / "urt@.service");
     EXPECT_THAT(wizard_error(params), StartsWith("systemd scaffolding is missing on this host."));
     EXPECT_THAT(ask<response::Error>(request::GameServerService{}).message,

@@ -131,6 +131,29 @@ TEST_F(Hubs, a_minted_server_gets_the_best_known_address) {
     }
 }
 
+TEST_F(Hubs, a_minted_server_gets_the_hubs_update_settings_and_its_rcon_address) {
+    const test::Certificates ca;
+    use_ca(ca.ca(), ca.ca_key());
+    const auto id = register_hub("H");
+    storage->change_hub(id, [](Hub& hub) {
+        hub.address = "";
+        hub.update_channel = "production";
+        hub.update_enabled = false;
+    });
+    peer_address = "10.0.0.2";
+    for (const std::string address : {"203.0.113.1", ""}) {
+        MintClientCertRequest request{id, "ctf", "CTF", address, 1, "pw"};
+        request.rcon_ip = "127.0.0.1";
+        const auto response = post("H", "/hub/mint-client-cert", request);
+        const GameServer row =
+            server(record::from_json<MintClientCertResponse>(response.body).server_id);
+        EXPECT_EQ(row.update_channel, "production");
+        EXPECT_FALSE(row.update_enabled);
+        EXPECT_EQ(stored_config(row).value().rcon_ip, "127.0.0.1");
+        EXPECT_EQ(stored_config(row).value().address, address.empty() ? "127.0.0.1" : address);
+    }
+}
+
 TEST_F(Hubs, a_failed_minting_names_its_step_and_creates_no_server) {
     const test::Certificates ca;
     const auto id = register_hub("H");

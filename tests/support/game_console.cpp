@@ -120,11 +120,10 @@ std::string GameServer::run_command(const std::vector<std::string>& words) {
     if (name == "serverinfo") return server_info();
     if (name == "fdir") return map_files();
     if (name == "dumpuser") return dumpuser(slot);
+    if (name == "map") return load_matching_map(argument);
     if (name == "bigtext" || name == "banclient") return "";
     if (name == "say" || name == "tell") {
         shown_messages_.push_back(displayed_text(words, name == "say" ? 1 : 2));
-    } else if (name == "map") {
-        load_map(argument);
     } else if (name == "cyclemap") {
         load_map(next_map());
     } else if (name == "map_restart" || name == "restart") {
@@ -146,19 +145,45 @@ std::string GameServer::run_command(const std::vector<std::string>& words) {
 }
 
 std::string GameServer::read_or_set_variable(const std::vector<std::string>& words) {
-    const bool sets = words[0] == "set" || words[0] == "seta" || words[0] == "sets";
-    if (sets && words.size() >= 3) {
-        cvars_[words[1]] = words[2];
-        return "";
-    }
+    const std::string command = lower(words[0]);
+    const bool sets = command == "set" || command == "seta" || command == "sets";
+    if (sets && words.size() >= 3) return set_variable(words[1], words[2]);
     const std::string name = words[0] == "g_mapname" ? "mapname" : words[0];
     const auto variable = cvars_.find(name);
     if (variable == cvars_.end()) return fmt::format("Unknown command \"{}\"\n", words[0]);
-    if (words.size() > 1) {
-        variable->second = words[1];
+    if (words.size() > 1) return set_variable(name, words[1]);
+    return fmt::format("\"{}\" is:\"{}^7\" default:\"^7\"\n", words[0], variable->second);
+}
+
+std::string GameServer::set_variable(const std::string& name, const std::string& value) {
+    static const std::map<std::string, std::string_view> protections = {
+        {"mapname", "read only"},
+        {"sv_cheats", "read only"},
+        {"fs_basepath", "write protected"},
+        {"timescale", "cheat protected"}};
+    const std::string key = lower(name);
+    if (protections.contains(key)) return fmt::format("{} is {}.\n", name, protections.at(key));
+    if (key != "g_gametype" && key != "sv_maxclients") {
+        cvars_[name] = value;
         return "";
     }
-    return fmt::format("\"{}\" is:\"{}^7\" default:\"^7\"\n", words[0], variable->second);
+    latched_cvars_[key] = value;
+    return value == cvars_[key] ? "" : fmt::format("{} will be changed upon reloading.\n", name);
+}
+
+std::string GameServer::load_matching_map(const std::string& part) {
+    std::vector<std::string> maps = options_.maps;
+    const bool is_exact = std::ranges::count(maps, part) > 0;
+    std::erase_if(maps, [&](const std::string& map) {
+        return is_exact ? map != part : !contains_ignoring_case(map, part);
+    });
+    if (maps.empty()) return fmt::format("No map found matching '{}'\n", part);
+    if (maps.size() > 1) {
+        return fmt::format("Multiple maps found matching '{}':\n {}\n", part,
+                           qv::join(maps, "\n "));
+    }
+    load_map(maps.front());
+    return "";
 }
 
 std::string GameServer::status() const {
@@ -180,9 +205,9 @@ std::string GameServer::dumpuser(int slot) const {
     if (found == players_.end()) return fmt::format("Player {} is not on the server\n", slot);
     const GamePlayer& player = found->second;
     // Split like an info string, so that a test can put further keys into a value.
-    const std::string info =
-        fmt::format(R"(\ip\{}:27960\name\{}\gear\{}\cg_rgb\{}\authl\{}\cl_guid\{})", player.ip,
-                    player.name, player.gear, player.armband, player.auth, player.guid);
+    const std::string info = fmt::format(
+        R"(\ip\{}:27960{}\name\{}\gear\{}\cg_rgb\{}\authl\{}\cl_guid\{})", player.ip,
+        player.forged_keys, player.name, player.gear, player.armband, player.auth, player.guid);
     std::string text = "userinfo\n--------\n";
     for (const auto& [key, value] : parse_info_string(info)) {
         if (!value.empty()) text += fmt::format("{:20}{}\n", key, value);

@@ -143,8 +143,8 @@ void GameServer::log_line(std::string_view line) {
 void GameServer::log_userinfo(int slot) {
     if (!options_.logs_userinfo) return;
     const GamePlayer& player = players_.at(slot);
-    log_line(fmt::format("ClientUserinfo: {} \\ip\\{}:27960\\name\\{}\\gear\\{}\\cl_guid\\{}", slot,
-                         player.ip, player.name, player.gear, player.guid));
+    log_line(fmt::format(R"(ClientUserinfo: {} \ip\{}:27960{}\name\{}\gear\{}\cl_guid\{})", slot,
+                         player.ip, player.forged_keys, player.name, player.gear, player.guid));
 }
 
 void GameServer::log_userinfo_changed(int slot) {
@@ -171,6 +171,7 @@ void GameServer::load_map(std::string map) {
     }
     map_started_ = std::chrono::steady_clock::now();
     cvars_["mapname"] = std::move(map);
+    for (const auto& [name, value] : std::exchange(latched_cvars_, {})) cvars_[name] = value;
     std::string settings;
     for (const auto& [name, value] : cvars_) settings += fmt::format("\\{}\\{}", name, value);
     log_line("InitGame: " + settings);

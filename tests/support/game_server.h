@@ -34,6 +34,8 @@ struct GamePlayer {
     int ping = 48;
     bool muted = false;
     bool loading = false;  // "status" shows CNCT as the ping
+    // Userinfo that a modified client puts before its other keys, such as "\\authl\\boss".
+    std::string forged_keys = {};
 };
 
 struct GameServerOptions {
@@ -50,7 +52,8 @@ enum class FlagAction { dropped, returned, captured };
 
 // A simulated game server: it serves RCON on a loopback port and writes the log of the game that
 // the test plays. Like the real one, it ignores a command that arrives within 180 ms of the last
-// accepted one, cuts commands at a comment, and removes nobody on "banclient".
+// accepted one, cuts commands at a comment, removes nobody on "banclient", refuses unknown maps and
+// protected variables, and changes the game type only when a map is loaded.
 //
 //     GameServer server;
 //     server.join(3, {.name = "Rico", .team = Team::Red});
@@ -147,6 +150,8 @@ private:
     bool ignores(std::string_view command);
     std::string run_command(const std::vector<std::string>& words);
     std::string read_or_set_variable(const std::vector<std::string>& words);
+    std::string set_variable(const std::string& name, const std::string& value);
+    std::string load_matching_map(const std::string& part);
 
     std::string status() const;
     std::string dumpuser(int slot) const;
@@ -177,6 +182,7 @@ private:
     std::condition_variable command_received_;
     std::map<int, GamePlayer> players_;
     std::map<std::string, std::string, std::less<>> cvars_;
+    std::map<std::string, std::string> latched_cvars_;  // take effect at the next map load
     std::chrono::steady_clock::time_point map_started_;
     std::vector<Command> commands_;
     std::vector<std::string> shown_messages_;

@@ -7,25 +7,46 @@
 namespace qv::gamefiles {
 namespace {
 
-// What follows "set " or "seta "; nullopt for any other line.
-std::optional<std::string_view> set_arguments(std::string_view line) {
-    for (const std::string_view command : {"set ", "seta "}) {
-        if (line.starts_with(command)) return trim(line.substr(command.size()));
-    }
-    return std::nullopt;
+bool is_set_command(std::string_view word) {
+    static constexpr std::string_view commands[] = {"set", "seta", "sets", "setu"};
+    return std::ranges::any_of(commands, [&](std::string_view command) {
+        return equal_ignoring_ascii_case(word, command);
+    });
 }
 
-std::string_view unquote(std::string_view value) {
-    while (value.starts_with('"')) value.remove_prefix(1);
-    while (value.ends_with('"')) value.remove_suffix(1);
-    return value;
+// Removes the text in double quotes from the start of `rest` and returns it. Without a closing
+// quote it runs to the end.
+std::string_view take_quoted(std::string_view& rest) {
+    const std::string_view text = rest.substr(1, rest.find('"', 1) - 1);
+    rest = trim(rest.substr(std::min(text.size() + 2, rest.size())));
+    return text;
+}
+
+std::string_view before_comment(std::string_view text) {
+    return trim(text.substr(0, text.find("//")));
+}
+
+// Removes the first word from the trimmed `rest` and returns it; empty at a comment or the end.
+std::string_view take_word(std::string_view& rest) {
+    if (rest.starts_with('"')) return take_quoted(rest);
+    const auto unquoted = words(before_comment(rest.substr(0, rest.find('"'))));
+    if (unquoted.empty()) return {};
+    rest = trim(rest.substr(unquoted.front().size()));
+    return unquoted.front();
+}
+
+std::optional<std::string_view> read_value(std::string_view rest) {
+    if (rest.starts_with('"')) return take_quoted(rest);
+    const std::string_view value = before_comment(rest);
+    return value.empty() ? std::nullopt : std::optional(value);
 }
 
 }  // namespace
 
 std::optional<std::string> ServerCfg::value(std::string_view name) const {
-    const auto last = std::find_if(settings.rbegin(), settings.rend(),
-                                   [&](const auto& setting) { return setting.key == name; });
+    const auto last = std::find_if(settings.rbegin(), settings.rend(), [&](const auto& setting) {
+        return equal_ignoring_ascii_case(setting.key, name);
+    });
     if (last == settings.rend()) return std::nullopt;
     return last->value;
 }
@@ -49,12 +70,12 @@ ServerCfg parse_server_cfg(std::string_view text) {
     for (const std::string_view raw_line : lines(text)) {
         const std::string_view line = trim(raw_line);
         if (line.empty() || line.starts_with("//")) continue;
-        const auto arguments = set_arguments(line);
-        if (!arguments) {
+        std::string_view rest = line;
+        const std::string_view name = is_set_command(take_word(rest)) ? take_word(rest) : "";
+        if (name.empty()) {
             cfg.commands.emplace_back(line);
-        } else if (const auto parts = words(*arguments); parts.size() > 1) {
-            const std::string_view value = unquote(trim(arguments->substr(parts[0].size())));
-            cfg.settings.push_back({std::string(parts[0]), std::string(value)});
+        } else if (const auto value = read_value(rest)) {
+            cfg.settings.push_back({std::string(name), std::string(*value)});
         }
     }
     return cfg;

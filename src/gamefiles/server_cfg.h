@@ -14,10 +14,10 @@ namespace qv::gamefiles {
 // The lines of a game server's ".cfg" file. Comments, empty lines and a `set` without a value are
 // left out.
 struct ServerCfg {
-    std::vector<sync::CfgSetting> settings;  // `set` and `seta` lines in file order, with repeats
+    std::vector<sync::CfgSetting> settings;  // in file order, with repeats; keys as written
     std::vector<std::string> commands;       // all other lines, trimmed
 
-    // The value of the last line that sets the variable. Names are case-sensitive.
+    // The value of the last line that sets the variable. Names match in any case.
     std::optional<std::string> value(std::string_view name) const;
 
     // `rconPassword` when it is set, even if empty; else `sv_rconPassword`; else empty.
@@ -31,8 +31,8 @@ struct ServerCfg {
 // The port of a game server whose configuration names none.
 inline constexpr std::uint16_t default_game_port = 27960;
 
-// A value loses the white space and then the double quotes at both ends. Nothing else is
-// interpreted: a comment after a value is part of the value.
+// `set`, `seta`, `sets` and `setu`, in any case, set a variable. As in the game, a quoted value
+// ends at its closing quote and an unquoted one at "//".
 ServerCfg parse_server_cfg(std::string_view text);
 
 }  // namespace qv::gamefiles

@@ -4,13 +4,17 @@
 
 #include "base/file.h"
 #include "base/pattern.h"
+#include "base/text.h"
 #include "base/thread.h"
+#include "model/accounts.h"
 #include "model/chat.h"
 #include "record/json.h"
 #include "storage/create_storage.h"
 #include "storage/mysql/connection.h"
 #include "support/api_client.h"
+#include "support/environment.h"
 #include "support/eventually.h"
+#include "support/example_server_cfg.h"
 #include "support/game_server.h"
 #include "support/mariadb.h"
 #include "support/paths.h"
@@ -39,17 +43,22 @@ protected:
 
     // Starts the bot, or stops and starts it, and signs in.
     void restart() {
+        ASSERT_NO_FATAL_FAILURE(restart_web_interface());
+        ASSERT_TRUE(bot->wait_for("Log tailer active", 60s)) << bot->output();
+        api.sign_in("admin", "first password");
+    }
+
+    // The same without waiting for the game log, and without signing in.
+    void restart_web_interface() {
         if (bot) {
             bot->signal(SIGTERM);
             bot->wait();
         }
         bot.emplace(std::vector<std::string>{test::quorvane_executable(), file});
-        ASSERT_TRUE(bot->wait_for("Log tailer active", 60s)) << bot->output();
         ASSERT_TRUE(bot->wait_for("Web interface started", 60s)) << bot->output();
         const std::string output = bot->output();
         const auto port = Pattern(R"(Web interface started.* port=(\d+))").match(output);
         api = test::ApiClient(fmt::format("http://127.0.0.1:{}/api/v1", port.value()[1]));
-        api.sign_in("admin", "first password");
     }
 
     test::GameServer game;
@@ -71,6 +80,39 @@ TEST_F(Configuration, a_round_trip_keeps_the_secrets_and_applies_the_change) {
     EXPECT_THAT(api.get("/server/cvar/mapname").body, HasSubstr("ut4_casa"));
     EXPECT_THAT(read_file(file),
                 testing::AllOf(HasSubstr("signing key"), HasSubstr("first password")));
+}
+
+TEST_F(Configuration, the_bot_starts_with_what_the_setup_read_from_a_server_cfg) {
+    const std::string cfg = game.log_path().parent_path() / "server.cfg";
+    replace_file(cfg, test::example_server_cfg(game));
+    const test::ScopedEnvironment home("HOME", game.log_path().parent_path());
+    replace_file(file, fmt::format("[quorvane]\nbot_name = 'b'\ndatabase = '{}'\nlogfile = ''\n"
+                                   "[server]\npublic_ip = '127.0.0.1'\nport = 1\n"
+                                   "rcon_password = 'unknown'\n[update]\nenabled = false\n"
+                                   "[web]\nenabled = true\nbind_address = '127.0.0.1'\nport = 0\n",
+                                   database));
+    ASSERT_NO_FATAL_FAILURE(restart_web_interface());
+    const auto storage = create_storage(database);
+    storage->delete_admin_user(storage->get_admin_users().at(0).id);  // opens the setup
+
+    const Json analysis = api.post("/setup/analyze-cfg", {{"path", cfg}}).json();
+    EXPECT_THAT(analysis.at("checks").dump(), Not(HasSubstr(R"("error")")));
+    const Json& found = analysis.at("settings");
+    const Json setup{{"admin_username", "admin"},
+                     {"admin_password", "first password"},
+                     {"server_port", found.at("port")},
+                     {"rcon_password", found.at("rcon_password")},
+                     {"game_log", found.at("game_log")}};
+    ASSERT_THAT(api.post("/setup/complete", setup).body, HasSubstr("Setup complete!"));
+
+    ASSERT_NO_FATAL_FAILURE(restart());
+    EXPECT_THAT(api.post("/config/server-cfg", {{"path", cfg}}).json().at("checks").dump(),
+                Not(HasSubstr(R"("error")")));
+    game.join(3, {.name = "Rico"});
+    game.say(3, "!leveltest");
+    EXPECT_TRUE(test::eventually([&] {
+        return join(game.commands("tell 3 "), "\n").find("is Guest") != std::string::npos;
+    })) << bot->output();
 }
 
 TEST_F(Configuration, the_bot_moves_to_mysql_while_players_chat) {

@@ -21,18 +21,31 @@ std::vector<std::string> findings(std::string_view text) {
     return result;
 }
 
-TEST(ServerCfg, separates_settings_from_other_lines) {
-    const ServerCfg cfg = parse_server_cfg(
-        "// comment\r\n\r\n  seta sv_hostname \t\"^1My  Server\"\r\n"
-        "set g_log \"games.log\" // note\nset no_value\nset empty \"\"\n"
-        "Set upper 1\nset\ttab 1\nsets other 1\nset\nmap ut4_casa");
-
-    std::vector<std::string> settings;
-    for (const auto& setting : cfg.settings) settings.push_back(setting.key + "=" + setting.value);
-    EXPECT_THAT(settings,
-                ElementsAre("sv_hostname=^1My  Server", "g_log=games.log\" // note", "empty="));
-    EXPECT_THAT(cfg.commands,
-                ElementsAre("Set upper 1", "set\ttab 1", "sets other 1", "set", "map ut4_casa"));
+TEST(ServerCfg, reads_a_line_as_the_engine_does) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"  seta sv_hostname \t\"^1My  Server\"\r\n", "sv_hostname=^1My  Server"},
+        {R"(set  g_log   "games.log"   // or "")", "g_log=games.log"},
+        {R"(sets URL "https://example.org"// site)", "URL=https://example.org"},
+        {R"(set g_logsync 1 // "0" buffers)", "g_logsync=1"},
+        {"set motd two words//note", "motd=two words"},
+        {"SetU\tG_Gear\t0", "G_Gear=0"},
+        {R"(set "g_log""a.log")", "g_log=a.log"},
+        {R"(set g_log"a.log)", "g_log=a.log"},
+        {R"(set empty "" // "x")", "empty="},
+        {"set no_value", ""},
+        {R"(set no_value // "x")", ""},
+        {"// set a 1\r\n\r\n", ""},
+        {"set", "command set"},
+        {"settings a 1", "command settings a 1"},
+        {" map ut4_casa // first", "command map ut4_casa // first"},
+    };
+    for (const auto& [line, expected] : cases) {
+        const ServerCfg cfg = parse_server_cfg(line);
+        std::string found;
+        for (const auto& setting : cfg.settings) found += setting.key + "=" + setting.value;
+        for (const auto& command : cfg.commands) found += "command " + command;
+        EXPECT_EQ(found, expected) << line;
+    }
 }
 
 TEST(ServerCfg, extracts_the_values_that_the_bot_needs) {
@@ -41,7 +54,7 @@ TEST(ServerCfg, extracts_the_values_that_the_bot_needs) {
 
     EXPECT_EQ(parse_server_cfg("set sv_rconPassword b").rcon_password(), "b");
     EXPECT_EQ(parse_server_cfg("set rconPassword \"\"\nset sv_rconPassword b").rcon_password(), "");
-    EXPECT_EQ(parse_server_cfg("set rconpassword a").rcon_password(), "");
+    EXPECT_EQ(parse_server_cfg("set rconPassword a\nset rconpassword b").rcon_password(), "b");
 
     EXPECT_EQ(parse_server_cfg("set g_log a.log").game_log("/g/server.cfg"), "/g/a.log");
     EXPECT_EQ(parse_server_cfg("set g_log /l/a.log").game_log("/g/server.cfg"), "/l/a.log");

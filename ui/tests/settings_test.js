@@ -36,7 +36,7 @@ test('a server.cfg is opened, fixed and saved with its comments and line ends', 
   const path = join(fixture.game.directory, 'server.cfg');
   writeFileSync(
     path,
-    '// My server\r\nseta g_logsync "0" // buffered\r\nset g_log "games.log"\r\n',
+    '// My server\r\nSeta\tG_LogSync  0 // "0" buffers\r\nset g_log "games.log"\r\n',
   );
   const page = await fixture.open(t, '/settings/server');
   await field(page, 'server.cfg').fill(join(fixture.game.directory, 'unknown.cfg'));
@@ -53,7 +53,7 @@ test('a server.cfg is opened, fixed and saved with its comments and line ends', 
   await see(row(page, 'g_logsync'), /^OK$/);
   assert.equal(
     readFileSync(path, 'utf8'),
-    '// My server\r\n// buffered\r\nseta g_logsync "1"\r\nset g_log "games.log"\r\n',
+    '// My server\r\nSeta\tG_LogSync  "1" // "0" buffers\r\nset g_log "games.log"\r\n',
   );
 });
 

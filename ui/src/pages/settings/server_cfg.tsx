@@ -13,21 +13,17 @@ import { Badge, Empty, Query } from '../../components/states';
 import { confirmDiscard } from '../../components/unsaved_changes';
 import { ConfigChecks } from './config_checks';
 
-// Changes every line that sets the variable, or appends one. A trailing comment moves to a line of
-// its own, because the checks would read it as part of the value.
+// Replaces the value in every line that sets the variable, or appends such a line.
 function withSetting(contents: string, key: string, value: string): string {
+  const quoted = '"[^"\\n]*"?';
+  const upToComment = '(?:[ \\t]*(?!//)\\S)+';
   const line = new RegExp(
-    `^([ \\t]*seta?[ \\t]+)"?${key}"?[ \\t]+(?:"[^"\\n]*"|\\S+)(?:[ \\t]*(//.*))?`,
+    `^([ \\t]*set[asu]?[ \\t]+"?${key}"?[ \\t]+)(?:${quoted}|${upToComment})`,
     'gim',
   );
-  const setting = `${key} "${value}"`;
-  if (!line.test(contents)) {
-    return `${contents}${contents === '' || contents.endsWith('\n') ? '' : '\n'}set ${setting}\n`;
-  }
-  return contents.replace(
-    line,
-    (_, command, comment) => `${comment ? `${comment}\n` : ''}${command}${setting}`,
-  );
+  if (line.test(contents)) return contents.replace(line, (_, start) => `${start}"${value}"`);
+  const separator = contents === '' || contents.endsWith('\n') ? '' : '\n';
+  return `${contents}${separator}set ${key} "${value}"\n`;
 }
 
 // The checks and the editor for the server's configuration file, or the one in the `path` parameter.

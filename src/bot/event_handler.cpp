@@ -156,7 +156,7 @@ void EventHandler::admit(const PlayerInfo& info) {
     const auto known = bot_.clients.get_by_cid(info.cid);
     IdentifyOptions options = on_connect_options;
     options.saves_sighting = !known || !known->awaits_reconnect || !is_already_stored(*known, info);
-    Client player = identify(bot_.storage, info, options);
+    Client player = identify(bot_.storage, with_validated_account(info, known), options);
     player.log_position = log_position_;
     // Plugins cannot judge a player of whom nothing is known. The poller asks again.
     const bool is_known = !player.guid.empty() || !player.name.empty();
@@ -171,6 +171,7 @@ void EventHandler::on_account(const std::string& cid, const std::string& account
     bot_.clients.update(cid, [&](Client& player) {
         player.auth = account;
         player.authl = account;
+        player.is_account_validated = true;
         sighting.id = player.id;
     });
     if (sighting.id <= 0) return;

@@ -20,6 +20,7 @@ void merge_info(Client& player, const PlayerInfo& info) {
     if (!info.authl.empty()) {
         player.auth = info.authl;
         player.authl = info.authl;
+        player.is_account_validated = info.is_account_validated;
     }
     if (!info.cg_rgb.empty()) player.armband = info.cg_rgb;
     if (!info.gear.empty()) player.gear = info.gear;
@@ -101,7 +102,24 @@ bool is_already_stored(const Client& player, const PlayerInfo& info) {
 }
 
 PlayerInfo query_player_info(const BotContext& bot, const std::string& cid) {
-    return read_player_info(cid, bot.rcon.send("dumpuser " + cid, bot.send_options).text);
+    PlayerInfo info =
+        read_player_info(cid, bot.rcon.send("dumpuser " + cid, bot.send_options).text);
+    if (!info.is_name_ambiguous) return info;
+    for (const StatusPlayer& row : read_status(bot.rcon.send("status", bot.send_options).text)) {
+        if (row.slot == cid && row.ip() == info.ip) info.name = row.player_name();
+    }
+    return info;
+}
+
+PlayerInfo with_validated_account(PlayerInfo info, const std::optional<Client>& occupant) {
+    if (!occupant || !occupant->is_account_validated) return info;
+    const bool is_same_player =
+        occupant->guid.empty() ? !is_other_player(*occupant, info) : occupant->guid == info.guid;
+    if (is_same_player) {
+        info.authl = occupant->auth;
+        info.is_account_validated = true;
+    }
+    return info;
 }
 
 bool is_other_player(const Client& player, const PlayerInfo& info) {
@@ -148,6 +166,11 @@ void refresh_record(Client& live, Client record) {
     record.mask_level = live.mask_level;
     record.fleet_bits = live.fleet_bits;
     record.vars = live.vars;
+    if (live.is_account_validated) {
+        record.auth = live.auth;
+        record.authl = live.authl;
+        record.is_account_validated = true;
+    }
     if (!record.gear) record.gear = live.gear;
     if (!record.authl) record.authl = live.authl;
     if (!record.armband) record.armband = live.armband;

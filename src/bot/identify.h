@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -29,8 +30,13 @@ Client identify(Storage& storage, const PlayerInfo& info, const IdentifyOptions&
 bool is_already_stored(const Client& player, const PlayerInfo& info);
 
 // Asks the game server for the slot's userinfo. Only `cid` is set when the server stays silent or
-// the slot is empty. Throws Error when the exchange fails.
+// the slot is empty. An ambiguous name is taken from "status". Throws Error when the exchange
+// fails.
 PlayerInfo query_player_info(const BotContext& bot, const std::string& cid);
+
+// A client can claim any account in its userinfo. If the info describes the slot's occupant and the
+// game has validated their account, that account replaces the claim.
+PlayerInfo with_validated_account(PlayerInfo info, const std::optional<Client>& occupant);
 
 // Whether the info describes someone else: a slot can change hands while the bot lags.
 bool is_other_player(const Client& player, const PlayerInfo& info);

@@ -111,8 +111,10 @@ void Poller::refresh_player(const Client& player) {
         if (!info.cg_rgb.empty()) live.armband = info.cg_rgb;
         if (!info.name.empty()) live.current_name = info.name;
         if (info.authl.empty()) return;
-        live.authl = info.authl;
-        live.auth = info.authl;
+        if (!live.is_account_validated) {
+            live.authl = info.authl;
+            live.auth = info.authl;
+        }
         sighting.id = live.id;
         sighting.name = live.name;
         sighting.auth = live.auth;
@@ -121,7 +123,9 @@ void Poller::refresh_player(const Client& player) {
 }
 
 void Poller::promote(const Client& player, const PlayerInfo& info) {
-    const Client record = identify(bot_.storage, info, promotion);
+    const std::optional<Client> occupant = bot_.clients.get_by_cid(*player.cid);
+    if (!occupant || occupant->serial != player.serial) return;
+    const Client record = identify(bot_.storage, with_validated_account(info, occupant), promotion);
     bool is_promoted = false;
     bot_.clients.update_same(*player.cid, player.serial, [&](Client& live) {
         // The first GUID reported for a connection is final, even if it cannot be stored yet.

@@ -27,13 +27,12 @@ std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& r
         if (!reply.answered) throw Error("no answer");
         PlayerInfo info = read_player_info(row.slot, reply.text);
         if (info.guid.empty()) return std::nullopt;
+        if (info.is_name_ambiguous) info.name = row.player_name();
         return info;
     } catch (const std::exception& error) {
         log::error("Startup sync: dumpuser failed", {{"slot", row.slot}, {"error", error.what()}});
     }
-    std::string_view name = row.name;
-    if (name.ends_with("^7")) name.remove_suffix(2);
-    return PlayerInfo{.cid = row.slot, .name = std::string(name), .ip = row.ip()};
+    return PlayerInfo{.cid = row.slot, .name = row.player_name(), .ip = row.ip()};
 }
 
 void register_player(const BotContext& bot, const StatusPlayer& row) {
@@ -51,7 +50,7 @@ void register_player(const BotContext& bot, const StatusPlayer& row) {
         if (keeps_guid && known->ip == ip_address(info->ip)) info->guid = known->guid;
         options.saves_sighting = !is_already_stored(*known, *info);
     }
-    Client player = identify(bot.storage, *info, options);
+    Client player = identify(bot.storage, with_validated_account(*info, known), options);
     player.log_position = log_position;
     add_player(bot, row.slot, player);
     bot.clients.update(row.slot, [&](Client& live) {
@@ -65,7 +64,8 @@ void register_player(const BotContext& bot, const StatusPlayer& row) {
 // Whether the server confirms that the slot is empty.
 bool is_slot_empty(const BotContext& bot, const std::string& cid) {
     const RconReply reply = bot.rcon.send("dumpuser " + cid);
-    return reply.answered && read_player_info(cid, reply.text).name.empty();
+    const PlayerInfo info = read_player_info(cid, reply.text);
+    return reply.answered && info.name.empty() && !info.is_name_ambiguous;
 }
 
 void remove_absent_players(const BotContext& bot, const std::vector<StatusPlayer>& present) {

@@ -14,7 +14,7 @@
 #include "core/bot_context.h"
 #include "gamefiles/paths.h"
 #include "net/http_client.h"
-#include "parsers/urbanterror/replies.h"
+#include "rcon/variables.h"
 
 namespace qv::gamefiles {
 namespace {

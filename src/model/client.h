@@ -60,7 +60,8 @@ struct Client {
     std::optional<std::uint32_t> mask_level;  // shown in place of the real one; changes no rights
     std::uint64_t fleet_bits = 0;             // rights granted for this server only; never stored
     std::optional<std::string> gear;
-    std::optional<std::string> authl;  // account of this connection
+    std::optional<std::string> authl;   // account of this connection
+    bool is_account_validated = false;  // the game log named `authl`, so userinfo cannot replace it
     std::optional<std::string> current_name;
     std::optional<std::string> armband;
     std::map<std::string, std::map<std::string, Json, std::less<>>, std::less<>> vars;

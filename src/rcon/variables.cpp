@@ -46,20 +46,23 @@ std::string without_secrets(std::string_view command) {
     return std::string(command);
 }
 
-std::string parse_cvar_response(std::string_view reply) {
+std::optional<std::string> read_cvar_value(std::string_view reply) {
     constexpr std::string_view marker = "is:\"";
-    reply = trim(reply);
-    while (reply.starts_with('\0')) reply.remove_prefix(1);
-    while (reply.ends_with('\0')) reply.remove_suffix(1);
-
     const auto start = reply.find(marker);
-    if (start == std::string_view::npos) return std::string(reply);
+    if (start == std::string_view::npos) return std::nullopt;
     std::string_view value = reply.substr(start + marker.size());
     const auto end = value.find('"');
-    if (end == std::string_view::npos) return std::string(reply);
+    if (end == std::string_view::npos) return std::nullopt;
     value = value.substr(0, end);
     if (value.ends_with("^7")) value.remove_suffix(2);
     return std::string(value);
+}
+
+std::string parse_cvar_response(std::string_view reply) {
+    reply = trim(reply);
+    while (reply.starts_with('\0')) reply.remove_prefix(1);
+    while (reply.ends_with('\0')) reply.remove_suffix(1);
+    return read_cvar_value(reply).value_or(std::string(reply));
 }
 
 }  // namespace qv

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -22,7 +23,11 @@ bool holds_secret(std::string_view variable);
 // The console command for logging: everything after the name of a secret variable is masked.
 std::string without_secrets(std::string_view command);
 
-// The value in the reply to a variable name; the whole reply when it has another form.
+// The value in the reply to a variable name, without its trailing colour code. Nothing when the
+// reply contains no value.
+std::optional<std::string> read_cvar_value(std::string_view reply);
+
+// As read_cvar_value(), but the whole trimmed reply when it contains no value.
 std::string parse_cvar_response(std::string_view reply);
 
 }  // namespace qv

@@ -22,6 +22,13 @@ TEST(Commands, are_logged_with_secrets_masked) {
     }
 }
 
+TEST(VariableReply, gives_the_value_without_its_closing_colour) {
+    EXPECT_EQ(read_cvar_value("\"g_gametype\" is:\"4^7\" default:\"0^7\"\n"), "4");
+    EXPECT_EQ(read_cvar_value("\"motd\" is:\"^1red^7\""), "^1red");
+    EXPECT_EQ(read_cvar_value("\"motd\" is:\"^7\" default:\"x^7\""), "");
+    EXPECT_EQ(read_cvar_value("Unknown command \"motd\""), std::nullopt);
+}
+
 TEST(CvarResponse, gives_the_value_or_the_whole_reply) {
     for (const auto& [reply, value] : std::initializer_list<std::pair<std::string, std::string>>{
              {"\"g_gear\" is:\"FGH^7\" default:\"0^7\"\n", "FGH"},

@@ -24,10 +24,20 @@ std::optional<Entry> read_entry(std::string_view line) {
     return Entry{line.substr(0, end), trim(line.substr(end))};
 }
 
+// The game ignores the case of a key.
+bool has_name_key(std::string_view line) {
+    const std::vector<std::string_view> parts = words(line);
+    return !parts.empty() && equal_ignoring_ascii_case(parts.front(), "name");
+}
+
 }  // namespace
 
 std::string StatusPlayer::ip() const {
     return address.substr(0, address.find(':'));
+}
+
+std::string StatusPlayer::player_name() const {
+    return name.ends_with("^7") ? name.substr(0, name.size() - 2) : name;
 }
 
 bool has_status_header(std::string_view reply) {
@@ -59,7 +69,10 @@ PlayerInfo read_player_info(std::string_view cid, std::string_view reply) {
     for (const std::string_view line : lines(reply)) {
         if (const auto entry = read_entry(line)) pairs.emplace_back(entry->key, entry->value);
     }
-    return read_player_info(cid, pairs);
+    PlayerInfo player = read_player_info(cid, pairs);
+    player.is_name_ambiguous = std::ranges::count_if(lines(reply), has_name_key) > 1;
+    if (player.is_name_ambiguous) player.name.clear();
+    return player;
 }
 
 PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs) {
@@ -118,16 +131,6 @@ std::map<std::string, std::string> read_server_info(std::string_view reply) {
         variables.insert_or_assign(std::string(entry->key), std::string(entry->value));
     }
     return variables;
-}
-
-std::optional<std::string> read_cvar_value(std::string_view reply) {
-    constexpr std::string_view label = "is:\"";
-    const std::size_t label_at = reply.find(label);
-    if (label_at == std::string_view::npos) return std::nullopt;
-    std::string_view value = reply.substr(label_at + label.size());
-    value = value.substr(0, value.find('"'));
-    if (value.ends_with("^7")) value.remove_suffix(2);
-    return std::string(value);
 }
 
 std::vector<std::string> read_map_names(std::string_view reply) {

@@ -22,15 +22,16 @@ struct StatusPlayer {
     std::string name;
     std::string address;  // with its port, or the word "bot"
 
-    std::string ip() const;  // the address without its port
+    std::string ip() const;           // the address without its port
+    std::string player_name() const;  // without the colour code that the server appends
 };
 // A player who is still loading has ping 0.
 std::vector<StatusPlayer> read_status(std::string_view reply);
 // Whether the reply contains the player table, even an empty one.
 bool has_status_header(std::string_view reply);
 
-// The reply to "dumpuser". Missing values are empty. Of a repeated "ip", "cl_guid", "name" or
-// "authl" key the first counts: a player can append keys of his own.
+// The reply to "dumpuser". Missing values are empty. Of a repeated "ip", "cl_guid" or "authl" key
+// the first counts: a player can append keys of their own.
 struct PlayerInfo {
     std::string cid;  // the queried slot
     std::string name = {};
@@ -40,9 +41,13 @@ struct PlayerInfo {
     std::string authl = {};   // game account
     std::string cg_rgb = {};  // armband colour
     std::string gear = {};
+    // The reply has several "name" keys, because it pads a forged "name " to look like the real
+    // one. `name` is empty then.
+    bool is_name_ambiguous = false;
+    bool is_account_validated = false;  // `authl` is from the game log, not from the userinfo
 };
 PlayerInfo read_player_info(std::string_view cid, std::string_view reply);
-// The same from a userinfo line of the game log.
+// The same from a userinfo line of the game log. Its keys are exact, so the first "name" counts.
 using UserInfo = std::vector<std::pair<std::string, std::string>>;
 PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs);
 // The pairs of an "EVT_CLIENT_INFO_CHANGE"; empty when its data has another form.
@@ -57,10 +62,6 @@ std::vector<PlayerTeam> read_player_teams(std::string_view reply);
 
 // The variables in the reply to "serverinfo", by name.
 std::map<std::string, std::string> read_server_info(std::string_view reply);
-
-// The value in the reply to a variable name, without its trailing colour code. Nothing when the
-// reply contains no value.
-std::optional<std::string> read_cvar_value(std::string_view reply);
 
 // The map names in the reply to "fdir *.bsp", in its order.
 std::vector<std::string> read_map_names(std::string_view reply);

@@ -8,6 +8,7 @@
 #include "parsers/urbanterror/replies.h"
 #include "plugins/admin/admin_commands.h"
 #include "plugins/commands/call.h"
+#include "rcon/variables.h"
 
 namespace qv::commands {
 namespace {

@@ -41,10 +41,9 @@ TEST(PlayerInfoReply, ignores_identity_keys_that_the_player_appended) {
                                                "ip                  10.0.0.5:27960\n"
                                                "n                   Forged\n"
                                                "name                New  Name \n"
-                                               "Name                SHOUT\n"
                                                "cl_guid             ABC\n"
                                                "ip                  10.9.9.9\n"
-                                               "name Other\ncl_guid OWNER\n"
+                                               "cl_guid OWNER\n"
                                                "team blue\nt 1\nauthl\ngear GLAORWA\n");
     EXPECT_EQ(player.cid, "3");
     EXPECT_EQ(player.ip, "10.0.0.5");
@@ -54,6 +53,14 @@ TEST(PlayerInfoReply, ignores_identity_keys_that_the_player_appended) {
     EXPECT_EQ(player.authl, "");
     EXPECT_EQ(player.gear, "GLAORWA");
     EXPECT_EQ(read_player_info("3", "ip bot").ip, "bot");
+}
+
+TEST(PlayerInfoReply, has_no_name_when_the_key_is_repeated) {
+    for (const char* reply : {"name  A\nname B", "Name A\nname B", "name  A\nname \n"}) {
+        const PlayerInfo player = read_player_info("3", reply);
+        EXPECT_TRUE(player.is_name_ambiguous) << reply;
+        EXPECT_EQ(player.name, "") << reply;
+    }
 }
 
 TEST(PlayersReply, gives_the_teams) {
@@ -73,13 +80,6 @@ TEST(ServerInfoReply, gives_names_and_values) {
                                  "sv_hostname         My  server \r\n"
                                  "\ng_nextmap\nmapname a\nmapname ut4_casa"),
                 ElementsAre(Pair("mapname", "ut4_casa"), Pair("sv_hostname", "My  server")));
-}
-
-TEST(VariableReply, gives_the_value_without_its_closing_colour) {
-    EXPECT_EQ(read_cvar_value("\"g_gametype\" is:\"4^7\" default:\"0^7\"\n"), "4");
-    EXPECT_EQ(read_cvar_value("\"motd\" is:\"^1red^7\""), "^1red");
-    EXPECT_EQ(read_cvar_value("\"motd\" is:\"^7\" default:\"x^7\""), "");
-    EXPECT_EQ(read_cvar_value("Unknown command \"motd\""), std::nullopt);
 }
 
 TEST(MapFilesReply, gives_map_names) {

@@ -258,16 +258,75 @@ TEST(Mapconfig, applies_the_settings_of_the_new_map) {
     const log::Capture log;
     game.play([](GameServer& server) { server.change_map("ut4_abbey"); });
     EXPECT_THAT(game.say(1, "!leveltest"), ElementsAre(HasSubstr("tell 1 ")));
-    ASSERT_TRUE(game.server.wait_for("exec night.cfg"));
+    ASSERT_TRUE(game.server.wait_for("map_restart 0"));
     Commands sent = game.server.commands();
     const auto last_question = std::find(sent.rbegin(), sent.rend(), "g_gametype");
     sent.erase(sent.begin(), last_question.base());
-    EXPECT_THAT(sent,
-                ElementsAre("say ^2Welcome to the abbey", "g_gametype 7", "timelimit 0", "g_gear 0",
-                            "g_gravity -5", "g_teamdamage 1", "g_suddendeath 2", "g_followstrict 3",
-                            "bot_minplayers 2", "set g_password s3cret", "exec night.cfg"));
+    EXPECT_THAT(sent, ElementsAre("say ^2Welcome to the abbey", "g_gametype 7", "timelimit 0",
+                                  "g_gear 0", "g_gravity -5", "g_teamdamage 1", "g_suddendeath 2",
+                                  "g_followstrict 3", "bot_minplayers 2", "set g_password s3cret",
+                                  "exec night.cfg", "map_restart 0"));
+    EXPECT_EQ(game.server.cvar("g_gametype"), "7");
     EXPECT_THAT(log.text(), HasSubstr("Applying per-map configuration map=ut4_abbey commands=10"));
     EXPECT_THAT(log.text(), Not(HasSubstr("s3cret")));
+}
+
+// Every map's settings end with the command "done".
+struct MapRestart : testing::Test {
+    void store(const char* map, const char* gametype, const std::string& custom_command = "") {
+        MapConfig config;
+        config.map_name = map;
+        config.gametype = gametype;
+        config.custom_commands = custom_command + "\ndone " + map;
+        game.storage->save_map_config(config);
+    }
+    void load(const std::string& map) {
+        game.play([&](GameServer& server) { server.change_map(map); });
+        ASSERT_TRUE(game.server.wait_for("done " + map));
+    }
+    // Maps are configured in order, so all earlier restarts have been sent after this.
+    std::size_t restarts() {
+        store("ut4_last", "");
+        load("ut4_last");
+        return game.server.commands("map_restart").size();
+    }
+
+    BotGame game{{{.name = "mapconfig"}}};
+};
+
+TEST_F(MapRestart, happens_once_until_another_map_is_loaded) {
+    store("ut4_swim", "3");
+    load("ut4_swim");
+    ASSERT_TRUE(game.server.wait_for("map_restart 0"));
+    EXPECT_EQ(game.server.map(), "ut4_swim");
+    EXPECT_EQ(game.server.cvar("g_gametype"), "3");
+
+    game.server.set_cvar("g_gametype", "7");  // as if the server's own script had set it back
+    game.play([](GameServer&) {});
+    ASSERT_TRUE(game.server.wait_for("done ut4_swim"));
+    EXPECT_EQ(restarts(), 1u);
+
+    game.server.set_cvar("g_gametype", "7");
+    store("ut4_moon", "7", "SET g_gametype \"8\"");
+    load("ut4_moon");
+    ASSERT_TRUE(game.server.wait_for("map_restart 0"));
+    EXPECT_EQ(game.server.cvar("g_gametype"), "8");
+}
+
+TEST_F(MapRestart, needs_a_known_change_of_the_game_type) {
+    store("ut4_same", "4");
+    load("ut4_same");
+    store("ut4_swim", "3");
+    game.server.ignore("g_gametype", 2);  // the query and its retry
+    load("ut4_swim");
+    EXPECT_EQ(restarts(), 0u);
+}
+
+TEST_F(MapRestart, is_not_caused_by_a_map_that_has_been_replaced) {
+    store("ut4_swim", "3");
+    game.server.change_map("ut4_swim");
+    EXPECT_EQ(restarts(), 0u);
+    EXPECT_THAT(game.server.commands("g_gametype "), testing::IsEmpty());
 }
 
 TEST(Mapconfig, changes_the_game_type_only_when_needed) {

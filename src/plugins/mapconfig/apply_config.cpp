@@ -8,9 +8,9 @@
 #include <string_view>
 
 #include "base/log.h"
+#include "base/pattern.h"
 #include "base/text.h"
 #include "model/maps.h"
-#include "parsers/urbanterror/replies.h"
 #include "rcon/variables.h"
 
 namespace qv::mapconfig {
@@ -33,6 +33,13 @@ std::optional<std::string> running_gametype(const BotContext& bot) {
     } catch (const std::exception&) {
         return std::nullopt;  // the map's default game type is then set
     }
+}
+
+// The game type that the command sets, if any. It may be one of the map's custom commands.
+std::optional<std::string> gametype_set_by(std::string_view command) {
+    static const Pattern assignment(R"re((?i)^(?:set[asu]?\s+)?g_gametype\s+"?(\w+))re");
+    const auto match = assignment.match(command);
+    return match ? std::optional(std::string((*match)[1])) : std::nullopt;
 }
 
 // Returns whether the server acknowledged the command.
@@ -84,17 +91,23 @@ std::vector<std::string> build_commands(const MapConfig& config,
     return commands;
 }
 
-bool apply_config(const BotContext& bot, const MapConfig& config, const std::stop_token& stop) {
-    const auto commands = build_commands(config, running_gametype(bot));
+ApplyResult apply_config(const BotContext& bot, const MapConfig& config,
+                         const std::stop_token& stop) {
+    const std::optional<std::string> running = running_gametype(bot);
+    const auto commands = build_commands(config, running);
     log::info("Applying per-map configuration",
               {{"map", config.map_name}, {"commands", commands.size()}});
     if (!config.startmessage.empty()) bot.queued(Priority::normal).say(config.startmessage);
-    bool applied = commands.empty();
+    ApplyResult result{.accepted = commands.empty()};
     for (const std::string& command : commands) {
         if (stop.stop_requested()) break;
-        applied |= send(bot, config.map_name, command);
+        if (!send(bot, config.map_name, command)) continue;
+        result.accepted = true;
+        if (const auto gametype = gametype_set_by(command); gametype && running) {
+            result.changes_gametype = *gametype != trim(*running);
+        }
     }
-    return applied;
+    return result;
 }
 
 }  // namespace qv::mapconfig

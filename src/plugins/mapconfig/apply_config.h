@@ -15,9 +15,16 @@ namespace qv::mapconfig {
 std::vector<std::string> build_commands(const MapConfig& config,
                                         const std::optional<std::string>& running_gametype);
 
+struct ApplyResult {
+    bool accepted = false;  // false when there are commands and the server acknowledged none
+    // The server acknowledged another game type than the running one, which it applies at the next
+    // map load. False when the running type could not be read.
+    bool changes_gametype = false;
+};
+
 // Announces the map and sends those commands, waiting for each. A failed command is logged and the
-// rest are still sent. Returns early when a stop is requested. Returns false when there are
-// commands and the server acknowledged none.
-bool apply_config(const BotContext& bot, const MapConfig& config, const std::stop_token& stop = {});
+// rest are still sent. Returns early when a stop is requested.
+ApplyResult apply_config(const BotContext& bot, const MapConfig& config,
+                         const std::stop_token& stop = {});
 
 }  // namespace qv::mapconfig

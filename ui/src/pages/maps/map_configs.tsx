@@ -131,6 +131,7 @@ function ConfigEditor({ config }: { config: MapConfig }) {
               success="The settings were applied."
             >
               The saved settings of {name} are sent to the game server and affect the running match.
+              A new game type takes effect only when a map is next loaded or restarted.
             </ConfirmButton>
           )}
           {resetMapConfig && (

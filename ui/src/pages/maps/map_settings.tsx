@@ -104,6 +104,7 @@ export function MapSettingsFields({ newName }: { newName?: string[] }) {
         <SelectField
           name="gametype"
           label="Game type"
+          hint="If this changes the running game type, the map restarts once after it has started."
           options={[{ value: '', label: 'Unchanged' }, ...gameTypeOptions]}
         />
         <SelectField

@@ -1,19 +1,17 @@
 #include "gamefiles/mapcycle.h"
 
 #include "base/error.h"
-#include "base/pattern.h"
 #include "base/text.h"
 #include "core/bot_context.h"
 #include "gamefiles/game_file.h"
 #include "gamefiles/paths.h"
 #include "model/maps.h"
+#include "rcon/variables.h"
 
 namespace qv::gamefiles {
 
 std::string get_mapcycle_filename(std::string_view reply, const std::filesystem::path& game_dir) {
-    static const Pattern value(R"re(is:"([^"]*?)(?:\^7)?")re");
-    const auto match = value.match(reply);
-    const std::filesystem::path name = match ? (*match)[1] : "";
+    const std::filesystem::path name = read_cvar_value(reply).value_or("");
     const bool is_usable =
         !name.empty() && name.is_relative() && is_within(game_dir / name, game_dir);
     return is_usable ? name.string() : std::string(default_mapcycle_name);
@@ -25,6 +23,16 @@ std::string resolve_mapcycle_name(const BotContext& bot, const std::filesystem::
     } catch (const Error&) {
         return std::string(default_mapcycle_name);
     }
+}
+
+std::filesystem::path checked_mapcycle_path(const std::filesystem::path& game_dir,
+                                            std::string_view name) {
+    std::filesystem::path path = game_dir / name;
+    if (!is_within(path, game_dir)) {
+        throw Error("The map cycle {} does not resolve to a file inside the game directory",
+                    path.string());
+    }
+    return path;
 }
 
 std::vector<std::string> parse_mapcycle(std::string_view text) {

@@ -21,6 +21,11 @@ std::string get_mapcycle_filename(std::string_view reply, const std::filesystem:
 // Asks the game server for the file name; the default name when that fails.
 std::string resolve_mapcycle_name(const BotContext& bot, const std::filesystem::path& game_dir);
 
+// The path at which to read or write the named file. Throws Error when it leads out of the game
+// directory, as even the default name can if it is a link.
+std::filesystem::path checked_mapcycle_path(const std::filesystem::path& game_dir,
+                                            std::string_view name);
+
 // The first word of each line, except for comments and lines that begin with a brace.
 std::vector<std::string> parse_mapcycle(std::string_view text);
 

@@ -156,6 +156,17 @@ TEST_F(MapcycleRoutes, never_touch_a_file_outside_the_game_directory) {
     }
 }
 
+TEST_F(MapcycleRoutes, refuse_a_default_file_that_links_out_of_the_game_directory) {
+    replace_file(home / "quorvane.toml", "secret");
+    std::filesystem::create_symlink(home / "quorvane.toml", home / "q3ut4/mapcycle.txt");
+    for (const Response& response :
+         {app.as("viewer").get(route), app.as("admin").put(route, R"({"maps": []})")}) {
+        EXPECT_EQ(response.status, 500);
+        EXPECT_THAT(response.body, HasSubstr("inside the game directory"));
+    }
+    EXPECT_EQ(read_file(home / "quorvane.toml"), "secret");
+}
+
 TEST_F(MapcycleRoutes, report_an_unreadable_file_and_a_missing_game_log) {
     replace_file(home / "q3ut4/mapcycle.txt", "// caf\xE9\nut4_casa\n");
     EXPECT_EQ(app.as("admin").get(route).status, 500);

@@ -54,6 +54,14 @@ std::vector<Client> SqlStorage::find_clients(std::string_view query) {
         pattern, pattern, pattern);
 }
 
+std::vector<Client> SqlStorage::find_clients_by_name_or_whole_guid(std::string_view query) {
+    const std::string pattern = like_pattern(query);
+    return database_.all<Client>(
+        select<Client>(
+            fmt::format("WHERE {} OR LOWER(guid) = LOWER(?) LIMIT 50", name_like("name"))),
+        pattern, pattern, query);
+}
+
 std::vector<Client> SqlStorage::find_clients_by_alias(std::string_view query) {
     const std::string pattern = like_pattern(query);
     return database_.all<Client>(

@@ -21,6 +21,7 @@ public:
     std::optional<Client> get_client(Id id) override;
     std::optional<Client> get_client_by_guid(std::string_view guid) override;
     std::vector<Client> find_clients(std::string_view query) override;
+    std::vector<Client> find_clients_by_name_or_whole_guid(std::string_view query) override;
     std::vector<Client> find_clients_by_alias(std::string_view query) override;
     Page<Client> list_clients(std::uint32_t limit, std::uint32_t offset,
                               std::optional<std::string_view> search, std::string_view sort_by,

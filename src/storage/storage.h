@@ -92,7 +92,9 @@ public:
     // Players
     virtual std::optional<Client> get_client(Id id) = 0;
     virtual std::optional<Client> get_client_by_guid(std::string_view guid) = 0;
-    virtual std::vector<Client> find_clients(std::string_view query) = 0;           // at most 50
+    virtual std::vector<Client> find_clients(std::string_view query) = 0;  // at most 50
+    // As find_clients(), but a GUID matches only as a whole.
+    virtual std::vector<Client> find_clients_by_name_or_whole_guid(std::string_view query) = 0;
     virtual std::vector<Client> find_clients_by_alias(std::string_view query) = 0;  // at most 50
     virtual Page<Client> list_clients(std::uint32_t limit, std::uint32_t offset,
                                       std::optional<std::string_view> search,

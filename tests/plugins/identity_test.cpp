@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/log.h"
+#include "bot/poller.h"
 #include "bot/startup_sync.h"
 #include "model/level.h"
 #include "plugins/bot_game.h"
@@ -63,6 +64,52 @@ TEST_F(Identity, survives_a_rebuild_of_the_player_table) {
     game.play([](GameServer& server) { server.change_guid(1, "GUID-Boss"); });
     synchronize(game.bot, standalone_wording);
     EXPECT_EQ(game.player(1).guid, "GUID-Eve");
+}
+
+// What makes the bot read the userinfo of a connected player again.
+const std::pair<const char*, void (*)(BotGame&)> userinfo_readers[] = {
+    {"join", [](BotGame&) {}},
+    {"poller", [](BotGame& game) { Poller(game.bot, [](const Event&) {}).tick(3); }},
+    {"rebuild", [](BotGame& game) { synchronize(game.bot, standalone_wording); }},
+    {"map change",
+     [](BotGame& game) { game.play([](GameServer& server) { server.change_map("ut4_abbey"); }); }},
+    {"poller again", [](BotGame& game) { Poller(game.bot, [](const Event&) {}).tick(3); }},
+};
+
+TEST_F(Identity, keeps_the_validated_account_for_the_connection) {
+    game.join(2, {.name = "Mallory", .forged_keys = R"(\authl\boss)"});
+    log_line("AccountValidated: 2 - Mallory - mallory - 6");
+    for (const auto& [step, read_userinfo] : userinfo_readers) {
+        read_userinfo(game);
+        EXPECT_EQ(game.player(2).auth, "mallory") << step;
+        EXPECT_EQ(game.player(2).authl, "mallory") << step;
+        EXPECT_EQ(game.storage->get_client_by_guid("GUID-Mallory")->auth, "mallory") << step;
+    }
+
+    game.server.crash_and_restart();
+    game.join(2, "Newcomer");
+    EXPECT_EQ(game.player(2).auth, "");
+}
+
+TEST_F(Identity, has_the_name_that_players_see) {
+    game.join(2, {.name = "Mallory", .forged_keys = R"(\name \Hidden)"});
+    for (const auto& [step, read_userinfo] : userinfo_readers) {
+        read_userinfo(game);
+        EXPECT_EQ(game.player(2).display_name(), "Mallory") << step;
+        EXPECT_EQ(game.storage->get_client_by_guid("GUID-Mallory")->name, "Mallory") << step;
+    }
+    EXPECT_THAT(game.say(0, "!kick mallory"), Contains("clientkick 2"));
+}
+
+TEST_F(Identity, cannot_be_spelled_out_with_chat_commands) {
+    game.join(2, {.name = "Rico", .guid = "0123456789ABCDEF0123456789FEDCBA"});
+    for (const std::string command : {"!lookup ", "!seen ", "!aliases ", "!clientinfo "}) {
+        EXPECT_THAT(game.say(0, command + "0123456789A"),
+                    ElementsAre(HasSubstr("No player found")));
+        EXPECT_THAT(game.say(0, command + "0123456789abcdef0123456789fedcba"),
+                    Contains(HasSubstr("Rico")));
+    }
+    EXPECT_THAT(game.say(0, "!clientinfo rico"), Contains(testing::EndsWith("GUID ...FEDCBA")));
 }
 
 TEST_F(Identity, comes_from_the_log_when_dumpuser_is_not_answered) {

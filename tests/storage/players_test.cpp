@@ -172,6 +172,12 @@ TEST_P(EveryStore, finds_players_by_name_guid_and_earlier_name) {
 
     EXPECT_THAT(names(store->find_clients("ann")), ElementsAre("Anna"));
     EXPECT_THAT(names(store->find_clients("guid-")), UnorderedElementsAre("Anna", "Bert"));
+    for (const char* query : {"ann", "Guid-anna"}) {
+        EXPECT_THAT(names(store->find_clients_by_name_or_whole_guid(query)), ElementsAre("Anna"));
+    }
+    for (const char* part : {"guid-", "guid-%"}) {
+        EXPECT_THAT(store->find_clients_by_name_or_whole_guid(part), IsEmpty());
+    }
     EXPECT_THAT(names(store->find_clients_by_alias("HAMMER")), ElementsAre("Anna"));
     store->save_alias(add_player("^1Ri^7co"), "El ^2Ja^1guar");
     for (const char* name : {"rico", "^1ri"}) {

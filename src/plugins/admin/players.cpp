@@ -1,5 +1,7 @@
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "model/alias.h"
 #include "model/level.h"
@@ -25,6 +27,13 @@ std::string describe_presence(const BotContext& bot, const Client& stored) {
     return fmt::format(
         "^2@{} ^7{}^7, {}", stored.id, stored.name,
         live ? fmt::format("online in slot ^2{}^7", *live->cid) : "last seen " + last_seen(stored));
+}
+
+// Whoever knows a whole GUID can pose as its owner.
+std::string shortened_guid(const std::string& guid) {
+    constexpr std::size_t max_shown_characters = 6;
+    if (guid.empty()) return "unknown";
+    return "..." + guid.substr(guid.size() - std::min(guid.size(), max_shown_characters));
 }
 
 }  // namespace
@@ -98,8 +107,7 @@ std::string clientinfo(Call& call) {
         "^3{} ^7@{}, level ^2{}^7, account {}, address {}\nGUID {}\nFirst seen {}, last seen {}",
         player.display_name(), player.id, player.level(),
         player.auth.empty() ? "none" : player.auth, player.ip.value_or("unknown"),
-        player.guid.empty() ? "unknown" : player.guid, minute_text(player.time_add),
-        last_seen(player));
+        shortened_guid(player.guid), minute_text(player.time_add), last_seen(player));
 }
 
 std::string poke(Call& call) {

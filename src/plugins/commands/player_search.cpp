@@ -55,7 +55,7 @@ std::vector<Client> find_stored(const BotContext& bot, std::string_view query) {
     if (const auto id = parse_database_id(query)) return only(bot.storage.get_client(*id));
     const std::string part = strip_colors(query);
     if (part.empty()) return {};
-    std::vector<Client> players = bot.storage.find_clients(part);
+    std::vector<Client> players = bot.storage.find_clients_by_name_or_whole_guid(part);
     for (Client& player : bot.storage.find_clients_by_alias(part)) {
         if (std::ranges::find(players, player.id, &Client::id) == players.end()) {
             players.push_back(std::move(player));

@@ -12,7 +12,8 @@ namespace qv {
 // part of a name, ignoring case and colours. Exact name matches take precedence.
 std::vector<Client> find_connected(const BotContext& bot, std::string_view query);
 
-// The same for all stored players; also matches aliases and GUIDs.
+// The same for all stored players; also matches aliases, and a GUID as a whole: matching a part
+// would let the caller spell it out, and a GUID is enough to pose as its owner.
 std::vector<Client> find_stored(const BotContext& bot, std::string_view query);
 
 // The only match. Throws RequestError with the reply for the caller when there are none or several.

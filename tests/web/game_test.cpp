@@ -50,6 +50,34 @@ TEST(GameRoutes, forward_commands_to_the_game_server) {
                                                           "1 set_cvar: set g_gravity \"\""));
 }
 
+TEST(GameRoutes, report_a_refusal_and_do_not_audit_it) {
+    WebApp app;
+    const auto set = [&](const std::string& name) {
+        return app.as("admin").put("/api/v1/server/cvar/" + name, R"({"value": "7"})");
+    };
+    const auto play = [&](const char* map) {
+        return app.as("admin").post("/api/v1/server/map",
+                                    Json{{"map", map}, {"action", "change"}}.dump());
+    };
+    const std::pair<Response, std::string> cases[] = {
+        {set("SV_cheats"), "SV_cheats is read only."},
+        {set("fs_basepath"), "fs_basepath is write protected."},
+        {set("timescale"), "timescale is cheat protected."},
+        {play("ut4_moon"), "No map found matching 'ut4_moon'"},
+        {play("ut4"), "Multiple maps found matching 'ut4': ut4_casa ut4_turnpike ut4_abbey"}};
+    for (const auto& [response, words] : cases) {
+        EXPECT_EQ(response.status, 400);
+        EXPECT_EQ(response.body, Json({{"error", "The game server refused: " + words}}).dump());
+    }
+    EXPECT_THAT(audit(app), testing::IsEmpty());
+
+    EXPECT_EQ(set("g_gametype").status, 200) << "it changes at the next map load";
+    app.server.ignore("map ");
+    EXPECT_EQ(play("ut4_moon").status, 200) << "silence is no refusal";
+    EXPECT_THAT(audit(app), testing::UnorderedElementsAre("1 set_cvar: set g_gametype \"7\"",
+                                                          "1 map_change: Changed map to ut4_moon"));
+}
+
 TEST(GameRoutes, split_long_messages) {
     WebApp app;
     app.as("admin").post(

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import { button, checkAppearance, field, see } from './support/page.js';
+import { seeRefusals } from './support/refusals.js';
 import { standaloneFixture } from './support/standalone.js';
 
 const fixture = standaloneFixture();
@@ -28,4 +29,8 @@ test('a variable is read and set', async (t) => {
   await fixture.game.received('set sv_hostname "Night shift"');
   await page.reload();
   assert.equal(await value.inputValue(), 'Night shift');
+});
+
+test("the game server's refusals are shown as errors", async (t) => {
+  await seeRefusals(await fixture.open(t, '/console'), '');
 });

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 
 import { fleetFixture } from './support/fleet.js';
 import { button, checkAppearance, dialog, field, link, phone, row, see } from './support/page.js';
+import { seeRefusals } from './support/refusals.js';
 import { eventually } from './support/wait.js';
 
 const fixture = fleetFixture();
@@ -105,4 +106,9 @@ test('a bot that dies is shown as offline, and is removed by typing its name', a
   await button(dialog(page), 'Remove server').click();
   await page.waitForURL('**/servers');
   await assert.rejects(fixture.master.api('GET', `/servers/${bot.id}`), /404/);
+});
+
+test("a managed game server's refusals are shown as errors", async (t) => {
+  const { id } = await fixture.addBot('Strict');
+  await seeRefusals(await fixture.open(t, `/servers/${id}/console`), `/servers/${id}`);
 });

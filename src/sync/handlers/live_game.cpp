@@ -1,6 +1,7 @@
 #include "base/error_prefix.h"
 #include "core/bot_context.h"
 #include "model/maps.h"
+#include "rcon/changes.h"
 #include "rcon/cvar_checks.h"
 #include "rcon/variables.h"
 #include "sync/handlers/handlers.h"
@@ -28,11 +29,6 @@ std::optional<std::string> unless_empty(const std::optional<std::string>& text) 
     return text == "" ? std::nullopt : text;
 }
 
-// `failure` begins the message of the Error.
-void send(const BotContext& bot, const std::string& command, std::string_view failure) {
-    with_error_prefix(failure, [&] { bot.rcon.send(command); });
-}
-
 }  // namespace
 
 response::LiveStatus handle(const request::GetLiveStatus&, HandlerContext& context) {
@@ -54,7 +50,7 @@ response::Players handle(const request::GetPlayers&, HandlerContext& context) {
 response::Ok handle(const request::ChangeMap& request, HandlerContext& context) {
     const BotContext& bot = context.require_bot("ChangeMap");
     if (!is_map_name(request.map)) throw Error("Invalid map name: {}", request.map);
-    send(bot, "map " + request.map, "RCON map change failed");
+    with_error_prefix("RCON map change failed", [&] { rcon::change_map(bot.rcon, request.map); });
     return {"Map changed to " + request.map};
 }
 
@@ -89,11 +85,12 @@ response::Ok handle(const request::GetCvar& request, HandlerContext& context) {
 }
 
 response::Ok handle(const request::SetCvar& request, HandlerContext& context) {
-    const auto& [name, value] = request;
+    const std::string& name = request.name;
+    const std::string& value = request.value;
     const BotContext& bot = context.require_bot("SetCvar");
     if (!valid_cvar_name(name)) throw Error("Invalid cvar name: {}", name);
     if (!valid_cvar_value(value)) throw Error("Invalid cvar value");
-    send(bot, fmt::format("set {} \"{}\"", name, value), "RCON set failed");
+    with_error_prefix("RCON set failed", [&] { rcon::set_variable(bot.rcon, name, value); });
     return {fmt::format("Set {} = {}", name, value), Json{{"name", name}, {"value", value}}};
 }
 

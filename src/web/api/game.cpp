@@ -4,9 +4,11 @@
 
 #include "base/text.h"
 #include "core/chat_lines.h"
+#include "rcon/changes.h"
 #include "rcon/cvar_checks.h"
 #include "rcon/variables.h"
 #include "web/cvar_access.h"
+#include "web/game_change.h"
 #include "web/route.h"
 
 namespace qv::web {
@@ -72,11 +74,10 @@ Response set_cvar(const Call& call) {
     const std::string value = checked_cvar_value(body);
     const BotContext& bot = call.bot();
 
-    const auto command = [&](std::string_view shown) {
-        return fmt::format("set {} \"{}\"", name, shown);
-    };
-    call.audit("set_cvar", command(holds_secret(name) ? hidden : value));
-    bot.set_cvar(name, value);
+    const std::string detail =
+        fmt::format("set {} \"{}\"", name, holds_secret(name) ? hidden : value);
+    run_audited_change(call, "set_cvar", detail,
+                       [&] { rcon::set_variable(bot.rcon, name, value); });
     return json({{"name", name}, {"ok", true}, {"value", value}});
 }
 

@@ -4,6 +4,8 @@
 #include "gamefiles/map_download.h"
 #include "mapscan/scan.h"
 #include "parsers/urbanterror/replies.h"
+#include "rcon/changes.h"
+#include "web/game_change.h"
 #include "web/route.h"
 #include "web/server_maps.h"
 
@@ -36,14 +38,14 @@ Response change_map(const Call& call) {
     const BotContext& bot = call.bot();
 
     if (*action == "change") {
-        call.audit("map_change", "Changed map to {}", *map);
         announce(bot, fmt::format("^7Changing map to ^2{}^7...", *map));
-        bot.rcon.send("map " + *map);
+        run_audited_change(call, "map_change", "Changed map to " + *map,
+                           [&] { rcon::change_map(bot.rcon, *map); });
         return json({{"message", "Changing map to " + *map}, {"status", "ok"}});
     }
     if (*action == "setnext") {
-        call.audit("set_next_map", "Set next map to {}", *map);
-        bot.set_cvar("g_nextmap", *map);
+        run_audited_change(call, "set_next_map", "Set next map to " + *map,
+                           [&] { rcon::set_variable(bot.rcon, "g_nextmap", *map); });
         announce(bot, "^7Next map set to ^2" + *map);
         return json({{"message", "Next map set to " + *map}, {"status", "ok"}});
     }

@@ -11,6 +11,7 @@
 #include "record/json.h"
 #include "record/log_text.h"
 #include "support/eventually.h"
+#include "support/example_server_cfg.h"
 #include "sync/handlers/dispatch.h"
 #include "update/live_settings.h"
 
@@ -108,6 +109,15 @@ TEST_F(Requests, act_on_the_game_server) {
     EXPECT_TRUE(test::eventually([&] { return parts_.server.map() == "ut4_abbey"; }));
 }
 
+TEST_F(Requests, report_what_the_game_server_refuses) {
+    const std::pair<ClientRequest, std::string> cases[] = {
+        {request::ChangeMap{"ut4_moon"}, "No map found matching 'ut4_moon'"},
+        {request::ChangeMap{"ut4"}, "Multiple maps found matching 'ut4': ut4_casa"},
+        {request::SetCvar{"mapname", "a"}, "mapname is read only."}};
+    for (const auto& [request, words] : cases) EXPECT_THAT(error(request), HasSubstr(words));
+    EXPECT_EQ(ask(request::SetCvar{"g_gametype", "7"}).message, "Set g_gametype = 7");
+}
+
 TEST_F(Requests, fail_when_the_game_server_is_silent) {
     parts_.server.ignore();
     EXPECT_THAT(error(request::ListMaps{}), StartsWith("RCON fdir failed: "));
@@ -133,13 +143,14 @@ TEST_F(Requests, report_the_live_game) {
 
 TEST_F(Requests, save_find_and_parse_a_config_file) {
     const std::string path = game_dir_ / "myserver.cfg";
-    const std::string text = "set net_port 27961\nseta rconPassword \"pw\"\nset g_log games.log\n";
+    const std::string text = test::example_server_cfg(parts_.server);
     replace_file(game_dir_ / "a.cfg", "");
     ask(request::SaveConfigFile{path, text});
 
     const auto parsed = ask<response::ParsedConfig>(request::ParseConfigFile{path});
     EXPECT_EQ(parsed.settings,
-              (ServerConfigPayload{"", 27961, "pw", game_dir_ / "games.log", path}));
+              (ServerConfigPayload{"", parts_.server.port(), parts_.server.password(),
+                                   game_dir_ / "games.log", path}));
     EXPECT_EQ(parsed.raw, text);
     EXPECT_TRUE(ask<response::GameLogCheck>(request::CheckGameLog{path}).ok);
     EXPECT_EQ(ask<response::ServerCfg>(request::GetServerCfg{}).path, path);
@@ -189,6 +200,13 @@ TEST_F(Requests, use_the_map_cycle_that_the_server_names) {
     EXPECT_THAT(ask<response::Mapcycle>(request::GetMapcycle{}).maps,
                 ElementsAre("ut4_abbey", "ut4_casa"));
 
+    replace_file(home_ / "bot.toml", "secret");
+    fs::create_symlink(home_ / "bot.toml", game_dir_ / "mapcycle.txt");
+    parts_.server.set_cvar("g_mapcycle", "../bot.toml");
+    EXPECT_THAT(error(request::GetMapcycle{}), HasSubstr("inside the game directory"));
+    EXPECT_THAT(error(request::SetMapcycle{}), HasSubstr("inside the game directory"));
+    EXPECT_EQ(read_file(home_ / "bot.toml"), "secret");
+
     configure("");
     EXPECT_EQ(error(request::GetMapcycle{}),
               "Cannot determine server directory (game_log not set)");
@@ -199,11 +217,13 @@ TEST_F(Requests, save_apply_and_reset_a_map_config) {
     MapConfig edited;
     edited.map_name = "ut4_casa";
     edited.g_gravity = 100;
+    edited.custom_commands = "g_gametype 7";
     EXPECT_EQ(ask(request::SaveMapConfig{record::to_value(edited)}).data.value()["id"], seeded.id);
     EXPECT_EQ(stored_config("ut4_casa").supported_gametypes, seeded.supported_gametypes);
 
     ask(request::ApplyMapConfig{"ut4_casa"});
     EXPECT_TRUE(parts_.server.wait_for("g_gravity 100"));
+    EXPECT_THAT(parts_.server.commands("map_restart"), IsEmpty());
     ask(request::ResetMapConfig{"ut4_casa"});
     EXPECT_EQ(stored_config("ut4_casa").g_gravity, seeded.g_gravity);
     ask(request::DeleteMapConfig{stored_config("ut4_casa").id});

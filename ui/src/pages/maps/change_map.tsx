@@ -21,8 +21,8 @@ export function ChangeMapDialog({ map = '', onClose }: { map?: string; onClose: 
   const names = useMapNames();
   const questionedMap = useRef('');
 
-  // The API announces any name to the players and reports success. The game server's list may be
-  // incomplete, so the user can insist.
+  // The API announces any name to the players, and accepts any name as the next map. The game
+  // server's list may be incomplete, so the user can insist.
   const checkInstalled = async (map: string) => {
     if (names.includes(map) || questionedMap.current === map) return;
     const missing = await source.missingMaps([map]).catch(() => []);

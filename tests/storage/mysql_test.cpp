@@ -29,6 +29,16 @@ TEST(MysqlStore, reconnects_after_a_server_restart) {
     EXPECT_EQ(store->get_aliases(id).at(0).num_used, 1u);
 }
 
+TEST(MysqlStore, knows_whether_an_error_has_ended_the_transaction) {
+    sql::MysqlConnection connection(parse_dsn(test::MariaDb::shared().new_database()));
+    connection.begin();
+    EXPECT_THROW(connection.run_once("DELETE FROM missing"), StorageError);
+    EXPECT_TRUE(connection.in_transaction());
+    EXPECT_THROW(connection.run_once("BEGIN NOT ATOMIC ROLLBACK; DELETE FROM missing; END"),
+                 StorageError);
+    EXPECT_FALSE(connection.in_transaction());
+}
+
 TEST(MysqlStore, retries_a_transaction_after_a_lost_connection) {
     test::MariaDb& server = test::MariaDb::shared();
     const auto store = create_storage(server.new_database());

@@ -12,6 +12,7 @@
 #include "model/chat.h"
 #include "model/fleet.h"
 #include "model/group.h"
+#include "model/pushed.h"
 #include "storage/create_storage.h"
 #include "storage/sqlite/connection.h"
 #include "support/temp_dir.h"
@@ -33,6 +34,27 @@ protected:
 };
 
 }  // namespace
+
+// The trigger ends the transaction as a full disk does.
+TEST_F(SqliteFile, a_chat_batch_whose_transaction_has_ended_is_stored_once_when_it_comes_again) {
+    const auto store = open();
+    const Storage::Id server = store->save_server({});
+    std::vector<PushedChatLine> lines;
+    for (const char* text : {"one", "two", "three"}) {
+        lines.push_back(
+            {{.client_name = "Ann", .channel = "all", .message = text, .server_id = server}, "G"});
+    }
+    sql::SqliteConnection connection(path);
+    connection.run_once(
+        "CREATE TRIGGER full BEFORE INSERT ON chat_messages WHEN NEW.message = "
+        "'two' BEGIN SELECT RAISE(ROLLBACK, 'disk is full'); END");
+    EXPECT_THAT([&] { store->save_pushed_chat(lines); },
+                testing::ThrowsMessage<StorageError>(testing::HasSubstr("disk is full")));
+
+    connection.run_once("DROP TRIGGER full");
+    store->save_pushed_chat(lines);
+    EXPECT_EQ(store->get_chat_messages(10, {}).size(), 3U);
+}
 
 TEST_F(SqliteFile, is_migrated_without_losing_rows) {
     {

@@ -119,6 +119,12 @@ void MysqlConnection::roll_back() noexcept {
     if (!broken_ && mysql_rollback(&connection_) != 0) broken_ = true;
 }
 
+bool MysqlConnection::in_transaction() {
+    if (broken_) return false;
+    run_once("DO 0");  // the reply to a failed statement does not carry the server's status
+    return (connection_.server_status & SERVER_STATUS_IN_TRANS) != 0;
+}
+
 void MysqlConnection::run_once(const std::string& text) {
     if (mysql_real_query(&connection_, text.data(), text.size()) != 0) {
         fail(mysql_errno(&connection_), mysql_error(&connection_));

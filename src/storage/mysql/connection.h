@@ -29,6 +29,7 @@ public:
     void begin() override;
     void commit() override;
     void roll_back() noexcept override;
+    bool in_transaction() override;
     std::string_view lock_clause() const override { return " FOR UPDATE"; }
     void run_once(const std::string& text) override;
 

@@ -36,6 +36,8 @@ public:
     virtual void begin() = 0;
     virtual void commit() = 0;
     virtual void roll_back() noexcept = 0;
+    // Whether a transaction is open. Some errors, such as a full disk, roll it back.
+    virtual bool in_transaction() = 0;
     // The suffix that makes a SELECT lock its rows until the transaction ends.
     virtual std::string_view lock_clause() const = 0;
 

@@ -121,9 +121,11 @@ SqliteConnection::~SqliteConnection() {
 
 void SqliteConnection::roll_back() noexcept {
     // A failed commit may have rolled back already.
-    if (!sqlite3_get_autocommit(database_)) {
-        sqlite3_exec(database_, "ROLLBACK", nullptr, nullptr, nullptr);
-    }
+    if (in_transaction()) sqlite3_exec(database_, "ROLLBACK", nullptr, nullptr, nullptr);
+}
+
+bool SqliteConnection::in_transaction() {
+    return sqlite3_get_autocommit(database_) == 0;
 }
 
 void SqliteConnection::run_once(const std::string& text) {

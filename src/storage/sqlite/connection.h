@@ -23,6 +23,7 @@ public:
     void begin() override { execute("BEGIN IMMEDIATE"); }
     void commit() override { execute("COMMIT"); }
     void roll_back() noexcept override;
+    bool in_transaction() override;
     std::string_view lock_clause() const override { return {}; }  // the whole database is locked
 
     void run_once(const std::string& text) override;

@@ -506,6 +506,12 @@ CREATE TABLE IF NOT EXISTS last_pushed_chat (
     time_ns INTEGER NOT NULL
 );
 )",
+    // 24: on a bot, the players whose changed rights the master has not accepted yet
+    R"(
+CREATE TABLE IF NOT EXISTS unpushed_rights (
+    client_id INTEGER PRIMARY KEY
+);
+)",
 };
 
 bool is_already_applied(std::string_view error) {

@@ -37,12 +37,13 @@ GameServer register_server(const Call& call, const RegisterRequest& request) {
     return registered;
 }
 
-// A store error fails the heartbeat: an empty list would end all rights and allow "!iamgod".
+// A store error fails the heartbeat: an empty list would end all rights.
 std::vector<EffectivePermission> effective_permissions(Storage& storage, Storage::Id server_id) {
     std::vector<EffectivePermission> permissions;
     store_or_fail("Failed to read effective permissions", [&] {
         for (EffectiveUser& user : storage.get_effective_users(server_id)) {
-            if (user.group_bits == 0) continue;
+            // An existing database may hold oversized GUIDs.
+            if (user.group_bits == 0 || user.client_guid.size() > max_identity_bytes) continue;
             permissions.push_back({std::move(user.client_guid), user.group_bits});
         }
     });
@@ -174,8 +175,8 @@ Response handle_player_sync(const Call& call) {
         log::warn("Ignoring the rights pushed for an unknown server",
                   {{"server_id", batch.server_id}, {"certificate", call.request.certificate}});
     }
-    store_players(call.storage(), batch, server ? PushedRights::Apply : PushedRights::Ignore);
-    return empty();
+    const PushedRights rights = server ? PushedRights::Apply : PushedRights::Ignore;
+    return store_players(call.storage(), batch, rights) ? empty() : empty(500);
 }
 
 }  // namespace qv::sync::internal

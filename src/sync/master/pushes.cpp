@@ -1,5 +1,7 @@
 #include "sync/master/pushes.h"
 
+#include <algorithm>
+
 #include "base/log.h"
 #include "base/text.h"
 #include "model/pushed.h"
@@ -39,6 +41,29 @@ std::optional<PushedChatLine> chat_line(Storage::Id server_id, const EventPayloa
                           .guid = std::move(guid)};
 }
 
+bool is_oversized(std::string_view guid, std::string_view name) {
+    return guid.size() > max_identity_bytes || name.size() > max_identity_bytes;
+}
+
+std::vector<PushedPlayer> players_to_store(const PlayerSyncBatch& batch, PushedRights rights) {
+    std::vector<PushedPlayer> players;
+    std::size_t skipped = 0;
+    for (const PlayerSync& player : batch.players) {
+        if (player.guid.empty()) continue;  // all such players would share one row and its rights
+        if (is_oversized(player.guid, player.name) || players.size() == max_pushed_players) {
+            ++skipped;
+            continue;
+        }
+        players.push_back({player.guid, player.name, player.ip, player.auth});
+        if (rights == PushedRights::Apply) players.back().group_bits = player.group_bits;
+    }
+    if (skipped > 0) {
+        log::warn("Skipping pushed players: too many, or GUID or name too long",
+                  {{"server_id", batch.server_id}, {"count", skipped}});
+    }
+    return players;
+}
+
 // nullopt also when the result is outside the range of Time.
 std::optional<Time> expiry_of(const PenaltySync& penalty) {
     if (!penalty.duration) return std::nullopt;
@@ -64,6 +89,13 @@ bool store_chat_events(Storage& storage, Storage::Id server_id,
     for (const EventPayload& event : events) {
         if (auto line = chat_line(server_id, event)) lines.push_back(*std::move(line));
     }
+    const std::size_t skipped = std::erase_if(lines, [](const PushedChatLine& line) {
+        return is_oversized(line.guid.value_or(""), line.message.client_name);
+    });
+    if (skipped > 0) {
+        log::warn("Skipping chat lines: GUID or name too long",
+                  {{"server_id", server_id}, {"count", skipped}});
+    }
     if (lines.empty()) return true;
     try {
         for (const PushFailure& failure : storage.save_pushed_chat(lines)) {
@@ -77,23 +109,22 @@ bool store_chat_events(Storage& storage, Storage::Id server_id,
     return true;
 }
 
-void store_players(Storage& storage, const PlayerSyncBatch& batch, PushedRights rights) {
-    std::vector<PushedPlayer> players;
-    for (const PlayerSync& player : batch.players) {
-        if (player.guid.empty()) continue;  // all such players would share one row and its rights
-        players.push_back({player.guid, player.name, player.ip, player.auth});
-        if (rights == PushedRights::Apply) players.back().group_bits = player.group_bits;
-    }
-    if (players.empty()) return;
+bool store_players(Storage& storage, const PlayerSyncBatch& batch, PushedRights rights) {
+    const std::vector<PushedPlayer> players = players_to_store(batch, rights);
+    if (players.empty()) return true;
+    bool is_complete = rights == PushedRights::Apply;
     try {
         for (const PushFailure& failure : storage.save_pushed_players(batch.server_id, players)) {
             log::debug("Failed to update client on master",
                        {{"guid", failure.guid}, {"error", failure.error}});
+            is_complete = false;
         }
     } catch (const StorageError& error) {
         log::warn("Failed to persist player sync",
                   {{"server_id", batch.server_id}, {"error", error.what()}});
+        return false;
     }
+    return is_complete || std::ranges::none_of(players, &PushedPlayer::is_rights_only);
 }
 
 void persist_penalty(Storage& storage, const PenaltySync& pushed) {

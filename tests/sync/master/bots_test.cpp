@@ -129,7 +129,36 @@ TEST_F(Bots, a_push_for_an_id_without_a_row_changes_no_rights) {
         EXPECT_EQ(found(storage->get_client_by_guid("ADMIN")).group_bits, 64u);
         EXPECT_EQ(found(storage->get_client_by_guid("NEW")).group_bits, 0u);
     }
+    EXPECT_EQ(post("B", "/players", PlayerSyncBatch{99, {{"ADMIN", ""}}}).status, 500);
     EXPECT_THAT(log.text(), testing::ContainsRegex("WARN.*rights pushed for an unknown server"));
+}
+
+TEST_F(Bots, oversized_players_and_speakers_are_skipped_with_one_warning_per_push) {
+    const auto id = register_bot("A");
+    const std::string longest(1024, 'x');
+    const std::string too_long = longest + 'x';
+    PlayerSyncBatch batch{id, {{too_long, "Ann", {}, 64}, {"G", too_long, {}, 64}}};
+    batch.players.push_back({longest, longest, {}, 64});
+    for (int i = 0; i < 300; ++i) batch.players.push_back({std::to_string(i), "Bob"});
+    EXPECT_EQ(post("A", "/players", batch).status, 200);
+    EXPECT_EQ(storage->list_clients(1, 0, {}, "id", "asc").total, 256);
+
+    EventBatch events{id, {}};
+    for (const PlayerSync& speaker : std::span(batch.players).first(3)) {
+        const Json data = {{"Text", "gg"}, {"guid", speaker.guid}, {"name", speaker.name}};
+        events.events.push_back({"9", now(), 1, {}, data});
+    }
+    EXPECT_EQ(post("A", "/events", events).status, 200);
+    EXPECT_THAT(storage->get_chat_messages(10, {}), SizeIs(1));
+    EXPECT_THAT(log.text(), testing::ContainsRegex("WARN[^\n]*Skipping pushed players[^\n]*=47"));
+    EXPECT_THAT(log.text(), testing::ContainsRegex("WARN[^\n]*Skipping chat[^\n]*=2"));
+
+    // As stored before there was a limit.
+    storage->set_client_group_bits(storage->ensure_client(too_long, "Ann"), 64);
+    const auto answer = record::from_json<HeartbeatResponse>(
+        post("A", "/heartbeat", HeartbeatRequest{id, "online"}).body);
+    ASSERT_THAT(answer.effective_permissions, SizeIs(1));
+    EXPECT_EQ(answer.effective_permissions[0].guid, longest);
 }
 
 TEST_F(Bots, chat_belongs_to_the_guid_and_keeps_its_server_and_time) {
@@ -151,7 +180,7 @@ TEST_F(Bots, chat_belongs_to_the_guid_and_keeps_its_server_and_time) {
     EXPECT_EQ(lines[1].client_id, found(storage->get_client_by_guid("NEW")).id);
 }
 
-TEST_F(Bots, a_store_error_is_not_answered_as_no_rights_or_as_stored_chat) {
+TEST_F(Bots, a_store_error_is_not_answered_as_no_rights_or_as_stored) {
     const test::TempDir directory;
     const std::string file = directory / "master.db";
     const auto damaged = create_storage("sqlite://" + file);
@@ -161,10 +190,14 @@ TEST_F(Bots, a_store_error_is_not_answered_as_no_rights_or_as_stored_chat) {
     sql::SqliteConnection connection(file);
     connection.run_once("DROP TABLE server_player_groups");
     connection.run_once("DROP TABLE last_pushed_chat");
+    connection.run_once("DROP TABLE pushed_rights");
 
     EXPECT_EQ(post("A", "/heartbeat", HeartbeatRequest{id, "online"}).status, 500);
     const EventBatch batch{id, {{"9", now(), 1, {}, {{"Text", "gg"}, {"guid", "G"}}}}};
     EXPECT_EQ(post("A", "/events", batch).status, 500);
+    EXPECT_EQ(post("A", "/players", PlayerSyncBatch{id, {{"G", ""}}}).status, 500);
+    EXPECT_EQ(post("A", "/players", PlayerSyncBatch{id, {{"G", "Ann"}}}).status, 200)
+        << "a connected player comes again with the next push";
     api.reset();
 }
 

@@ -1,6 +1,5 @@
 #include "core/clients.h"
 
-#include <algorithm>
 #include <mutex>
 #include <utility>
 
@@ -78,16 +77,19 @@ std::size_t Clients::count() const {
 
 void Clients::set_fleet_rights(FleetRights rights) {
     std::unique_lock lock(mutex_);
+    is_in_fleet_ = true;
     fleet_rights_ = std::move(rights);
     for (auto& [cid, player] : players_) player.fleet_bits = fleet_rights_.bits_of(player.guid);
 }
 
-bool Clients::fleet_may_have_owner() const {
+std::uint32_t Clients::fleet_level(const std::string& guid) const {
     std::shared_lock lock(mutex_);
-    return !fleet_rights_.known ||
-           std::ranges::any_of(fleet_rights_.group_bits, [](const auto& entry) {
-               return level_of_bits(entry.second) >= level::owner;
-           });
+    return level_of_bits(fleet_rights_.bits_of(guid));
+}
+
+void Clients::set_group_bits(std::int64_t id, std::uint64_t group_bits) {
+    update_by_id(id, [&](Client& player) { player.group_bits = group_bits; });
+    has_rights_change_ = true;
 }
 
 bool Clients::update(std::string_view cid, const Change& change) {

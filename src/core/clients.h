@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -40,8 +41,15 @@ public:
     // Replaces the rights that the master grants. The table keeps each player's `fleet_bits` equal
     // to them, also for players who join or are identified later.
     void set_fleet_rights(FleetRights rights);
-    // Whether the master names a player of the highest level, or has not answered yet.
-    bool fleet_may_have_owner() const;
+    // Whether set_fleet_rights() has been called: this is a client bot.
+    bool is_in_fleet() const { return is_in_fleet_; }
+    // The level that the master grants to that GUID, whether the player is connected or not.
+    std::uint32_t fleet_level(const std::string& guid) const;
+
+    // Applies newly stored rights to the player's slots, if there are any.
+    void set_group_bits(std::int64_t id, std::uint64_t group_bits);
+    // Whether set_group_bits() has been called since the previous call of this function.
+    bool take_rights_change() { return has_rights_change_.exchange(false); }
 
     // False when nobody is in the slot.
     bool update(std::string_view cid, const Change& change);
@@ -69,6 +77,8 @@ private:
     std::map<std::string, std::string, SlotOrder> previous_names_;
     std::uint64_t last_serial_ = 0;
     FleetRights fleet_rights_;
+    std::atomic<bool> is_in_fleet_ = false;
+    std::atomic<bool> has_rights_change_ = false;
 };
 
 }  // namespace qv

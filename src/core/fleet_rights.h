@@ -8,7 +8,6 @@ namespace qv {
 
 // The rights that a master grants on this server. They are never stored.
 struct FleetRights {
-    bool known = true;  // false on a client bot until its master has answered a heartbeat
     std::map<std::string, std::uint64_t> group_bits = {};  // by GUID
 
     std::uint64_t bits_of(const std::string& guid) const {

@@ -202,21 +202,5 @@ TEST_F(ClientBot, stores_a_ban_that_arrives_while_it_loads_the_players) {
     EXPECT_TRUE(game_.wait_for("clientkick 15", 30s));
 }
 
-TEST_F(ClientBot, iamgod_is_refused_while_the_fleet_has_an_owner) {
-    Client owner("OWNER", "Ana");
-    owner.group_bits = bits_of_level(level::owner);
-    owner.id = fleet_store_->save_client(owner);
-    const BotProcess bot(master_, "alpha", &game_);
-    game_.join(1, {.name = "Rico", .guid = "RICO"});
-    game_.say(1, "!iamgod");
-    EXPECT_TRUE(has_level(game_, level::guest));
-
-    fleet_store_->set_client_group_bits(owner.id, 0);
-    EXPECT_TRUE(eventually([&] {
-        game_.say(1, "!iamgod");
-        return has_level(game_, level::owner);
-    }));
-}
-
 }  // namespace
 }  // namespace qv

@@ -395,6 +395,50 @@ TEST_F(Rights, of_the_last_owner_cannot_be_lowered_by_himself) {
     EXPECT_EQ(stored_level("Ana"), 0u);
 }
 
+TEST_F(Rights, of_the_fleet_are_not_taken_or_overridden_in_the_game) {
+    game.join(0, "Boss");
+    game.join(1, "Friend");
+    game.join(2, "Owner");
+    game.join(3, "Ana", level::admin);
+    game.join(4, "Rico", level::admin);
+    game.join(5, "Stranger");
+    for (const int slot : {2, 3, 4}) game.leave(slot);
+    Penalty ban;
+    ban.penalty_type = PenaltyType::Ban;
+    ban.client_id = game.storage->get_client_by_guid("GUID-Owner").value().id;
+    game.storage->save_penalty(ban);
+    game.clients.set_fleet_rights({.group_bits = {{"GUID-Boss", bits_of_level(80)},
+                                                  {"GUID-Friend", bits_of_level(80)},
+                                                  {"GUID-Owner", bits_of_level(100)},
+                                                  {"GUID-Ana", bits_of_level(60)},
+                                                  {"GUID-Rico", bits_of_level(40)}}});
+    struct Case {
+        const char* line;
+        const char* reply;  // part of its last line
+        const char* player;
+        std::uint32_t stored;
+    };
+    for (const Case& c :
+         std::vector<Case>{{"!makereg owner", "higher level than you", "Owner", 0},
+                           {"!putgroup owner guest", "higher level than you", "Owner", 0},
+                           {"!unban owner", "higher level than you", "Owner", 0},
+                           {"!putgroup boss senioradmin", "master's web interface", "Boss", 0},
+                           {"!makereg boss", "master's web interface", "Boss", 0},
+                           {"!runas friend putgroup boss mod", "master's web interface", "Boss", 0},
+                           {"!putgroup boss user", "Fleet level ^280 ^7stays", "Boss", 1},
+                           {"!ungroup ana admin", "Fleet level ^260 ^7stays", "Ana", 0},
+                           {"!ungroup ana fulladmin", "Fleet level ^260 ^7stays", "Ana", 0},
+                           {"!putgroup ana fulladmin", "is now in the group", "Ana", 60},
+                           {"!ungroup rico admin", "is no longer in the group", "Rico", 0},
+                           {"!runas stranger iamgod", "master's web interface", "Stranger", 0},
+                           {"!runas stranger register", "now registered", "Stranger", 1}}) {
+        const Commands reply = game.say(0, c.line);
+        ASSERT_FALSE(reply.empty()) << c.line;
+        EXPECT_THAT(reply.back(), HasSubstr(c.reply)) << c.line;
+        EXPECT_EQ(stored_level(c.player), c.stored) << c.line;
+    }
+}
+
 TEST_F(Rights, are_revoked_in_every_slot_of_a_player) {
     game.join(0, "Boss", level::super_admin);
     game.join(1, "Ana", level::moderator);

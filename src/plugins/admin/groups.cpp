@@ -12,13 +12,12 @@
 namespace qv::commands {
 namespace {
 
+constexpr const char* levels_are_given_on_master =
+    "^7Levels are given in the master's web interface";
+
 // The player's stored level, without rights granted by the fleet.
 std::uint32_t stored_level(const Client& player) {
     return level_of_bits(player.group_bits);
-}
-
-void set_live_level(const BotContext& bot, const Client& player, std::uint64_t group_bits) {
-    bot.clients.update_by_id(player.id, [&](Client& live) { live.group_bits = group_bits; });
 }
 
 // Stores the level and applies it at once if the player is connected.
@@ -30,10 +29,38 @@ void set_level(Call& call, const Client& player, std::uint32_t level) {
         // Without an owner, anyone could use !iamgod again.
         throw RequestError("^7Only another Super Admin can lower your level");
     }
+    const bool is_in_fleet = call.bot.clients.is_in_fleet();
+    if (is_in_fleet && call.is_caller(player) &&
+        level > std::max(stored_level(player), level::user)) {
+        // The caller's fleet level may have been revoked since the last heartbeat.
+        throw RequestError("^7You cannot raise your own level. {}", levels_are_given_on_master);
+    }
     const std::uint64_t bits = bits_of_level(level);
-    call.bot.storage.set_client_group_bits(player.id, bits);
-    set_live_level(call.bot, player, bits);
+    if (is_in_fleet) {
+        call.bot.storage.set_unpushed_group_bits(player.id, bits);
+    } else {
+        call.bot.storage.set_client_group_bits(player.id, bits);
+    }
+    call.bot.clients.set_group_bits(player.id, bits);
     log::info("Level changed", {{"player", player.name}, {"id", player.id}, {"level", level}});
+}
+
+// A further reply line if the player has a fleet level that this server did not give and so cannot
+// change. `player` is the record from before the command.
+std::string fleet_note(const Call& call, const Client& player, std::uint32_t new_level = 0) {
+    const std::uint32_t fleet_level = call.bot.clients.fleet_level(player.guid);
+    if (fleet_level <= std::max(stored_level(player), new_level)) return "";
+    return fmt::format("\n^7Fleet level ^2{} ^7stays: change it in the master's web interface",
+                       fleet_level);
+}
+
+// Sets the level and returns the reply, which is the player's name followed by `result`.
+std::string change_level(Call& call, const Client& player, std::uint32_t level,
+                         std::string_view result) {
+    // Before the change, which makes the bot fetch the fleet's rights again.
+    const std::string note = fleet_note(call, player, level);
+    set_level(call, player, level);
+    return fmt::format("^3{} ^7{}{}", player.display_name(), result, note);
 }
 
 Group group_named(Call& call, std::string_view query) {
@@ -61,18 +88,17 @@ std::string makereg(Call& call) {
     if (stored_level(player) >= level::regular) {
         return fmt::format("^3{} ^7is already a regular", player.display_name());
     }
-    set_level(call, player, level::regular);
-    return fmt::format("^3{} ^7is now a regular", player.display_name());
+    return change_level(call, player, level::regular, "is now a regular");
 }
 
 std::string unreg(Call& call) {
     const Client player = call.one_known_target();
     const std::uint32_t level = stored_level(player);
     if (level < level::regular || level >= level::moderator) {
-        return fmt::format("^3{} ^7is not a regular", player.display_name());
+        return fmt::format("^3{} ^7is not a regular{}", player.display_name(),
+                           fleet_note(call, player));
     }
-    set_level(call, player, level::user);
-    return fmt::format("^3{} ^7is no longer a regular", player.display_name());
+    return change_level(call, player, level::user, "is no longer a regular");
 }
 
 std::string putgroup(Call& call) {
@@ -81,8 +107,7 @@ std::string putgroup(Call& call) {
     if (group.level > call.player.level()) {
         throw RequestError("^7The group ^3{} ^7is above your own level", group.name);
     }
-    set_level(call, player, group.level);
-    return fmt::format("^3{} ^7is now in the group ^2{}", player.display_name(), group.name);
+    return change_level(call, player, group.level, "is now in the group ^2" + group.name);
 }
 
 std::string ungroup(Call& call) {
@@ -91,10 +116,10 @@ std::string ungroup(Call& call) {
     const std::vector<Group> groups = call.bot.storage.get_groups();
     const Group* current = group_of_level(groups, stored_level(player));
     if (!current || current->id != group.id) {
-        return fmt::format("^3{} ^7is not in the group ^2{}", player.display_name(), group.name);
+        return fmt::format("^3{} ^7is not in the group ^2{}{}", player.display_name(), group.name,
+                           fleet_note(call, player));
     }
-    set_level(call, player, level::guest);
-    return fmt::format("^3{} ^7is no longer in the group ^2{}", player.display_name(), group.name);
+    return change_level(call, player, level::guest, "is no longer in the group ^2" + group.name);
 }
 
 std::string mask(Call& call) {
@@ -122,11 +147,12 @@ std::string runas(Call& call) {
 }
 
 std::string iamgod(Call& call) {
-    if (call.player.id <= 0 || call.bot.clients.fleet_may_have_owner() ||
-        !call.bot.storage.claim_ownership(call.player.id)) {
+    // A bot sees only its own server's rights, but the level would count on every server.
+    if (call.bot.clients.is_in_fleet()) throw RequestError("{}", levels_are_given_on_master);
+    if (call.player.id <= 0 || !call.bot.storage.claim_ownership(call.player.id)) {
         throw RequestError(no_permission);
     }
-    set_live_level(call.bot, call.player, bits_of_level(level::owner));
+    call.bot.clients.set_group_bits(call.player.id, bits_of_level(level::owner));
     log::warn("Player claimed the highest level",
               {{"player", call.player.name}, {"id", call.player.id}});
     return "^2You are now a Super Admin";

@@ -1,5 +1,6 @@
 #include "plugins/commands/call.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/text.h"
@@ -115,7 +116,8 @@ Client Call::one_known_target() {
 }
 
 void Call::check_may_act_on(const Client& target) const {
-    if (target.level() > player.level()) {
+    // A record from the store has no fleet rights.
+    if (std::max(target.level(), bot.clients.fleet_level(target.guid)) > player.level()) {
         throw RequestError("^3{} ^7has a higher level than you", target.display_name());
     }
 }

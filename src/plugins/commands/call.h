@@ -55,6 +55,11 @@ public:
     Client one_known_target();
     void check_may_act_on(const Client& target) const;
 
+    // Whether that is the issuer, or the player whom the command runs as.
+    bool is_caller(const Client& other) const {
+        return other.id == issuer_.id || other.id == player.id;
+    }
+
     // The issuer's database id, if he has one.
     std::optional<std::int64_t> admin_id() const;
     // Stores a penalty from the issuer. Does nothing for a target without a database id.

@@ -63,7 +63,6 @@ private:
     void adopt(const HeartbeatResponse& answer, const std::stop_token& stop);
     void grant_rights(const std::vector<EffectivePermission>& permissions);
     void prune_offline_queue();
-    void push_players(const Connection& connection, const std::stop_token& stop);
     void run_requests(const std::stop_token& stop);
 
     const ClientSection settings_;
@@ -78,7 +77,7 @@ private:
     Latest<bool> commands_allowed_{false};
 
     std::mutex rights_mutex_;  // keeps a bot that is being attached from missing an update
-    FleetRights rights_{.known = false};
+    FleetRights rights_;
 
     std::vector<std::jthread> threads_;
 };

@@ -125,9 +125,7 @@ Response update_player_group(const Call& call) {
     // Level 0 is stored as bit 0.
     const std::uint64_t bits = std::max<std::uint64_t>(bits_of_level(group.level), 1);
     call.storage().set_client_group_bits(id, bits);
-    if (call.app.bot_context != nullptr) {
-        call.bot().clients.update_by_id(id, [&](Client& player) { player.group_bits = bits; });
-    }
+    if (call.app.bot_context != nullptr) call.bot().clients.set_group_bits(id, bits);
     call.audit("change_group", "Changed player id={} to group '{}' (level={})", id, group.name,
                group.level);
     return json({{"group_bits", bits}, {"group_name", group.name}, {"status", "ok"}});

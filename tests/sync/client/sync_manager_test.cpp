@@ -32,13 +32,13 @@ protected:
     }
 
     // Replaces a running manager, as a restart of the process does.
-    void start() {
+    void start(std::chrono::nanoseconds period = 20ms) {
         manager_.reset();
         const ClientSection settings{master_.url(), "Alpha", own_.certificate, own_.key,
                                      master_.certificates.ca()};
         manager_.emplace(settings, *parts_.storage, config_path_, update_settings_,
-                         SyncPeriods{.heartbeat = 20ms,
-                                     .player_push = 20ms,
+                         SyncPeriods{.heartbeat = period,
+                                     .player_push = period,
                                      .request_poll = 20ms,
                                      .registration_retry = 20ms,
                                      .reconnect = 20ms});
@@ -195,11 +195,10 @@ TEST_F(SyncManager, grants_rights_without_pushing_them_back) {
                                              {"ANA", bits_of_level(100)}};
     });
     start();
-    EXPECT_TRUE(parts_.clients.fleet_may_have_owner());
+    EXPECT_TRUE(parts_.clients.is_in_fleet()) << "also before the master has answered";
     script([](State& s) { s.stalled_route = "events"; });
     wait_for_heartbeat();
     EXPECT_EQ(level_in("3"), 40U);
-    EXPECT_TRUE(parts_.clients.fleet_may_have_owner());
 
     parts_.clients.connect("4", Client("", "Ana"));
     parts_.clients.update("4", [](Client& late) { late.guid = "ANA"; });
@@ -210,7 +209,27 @@ TEST_F(SyncManager, grants_rights_without_pushing_them_back) {
     script([](State& s) { s.heartbeat.effective_permissions.clear(); });
     wait_for_heartbeat();
     EXPECT_EQ(level_in("3"), 0U);
-    EXPECT_FALSE(parts_.clients.fleet_may_have_owner());
+}
+
+TEST_F(SyncManager, pushes_a_changed_level_at_once_and_until_the_master_accepts_it) {
+    const Storage::Id id = parts_.storage->save_client(Client("ABSENT", "Ana"));
+    script([](State& s) { s.forced_status["players"] = 500; });
+    start(1h);
+    ASSERT_TRUE(eventually([&] { return master_.calls("players") == 1; }));
+
+    parts_.storage->set_unpushed_group_bits(id, 4);
+    parts_.clients.set_group_bits(id, 4);
+    ASSERT_TRUE(eventually([&] { return master_.calls("heartbeat") == 2; }));
+    EXPECT_EQ(master_.calls("players"), 2);
+
+    parts_.clients.disconnect("3");
+    script([](State& s) { s.forced_status.clear(); });
+    start();
+    ASSERT_TRUE(master_sees([](const State& s) { return !s.players.empty(); }));
+    const PlayerSync pushed = master_.state.get().players.at(0);
+    EXPECT_EQ(std::tie(pushed.guid, pushed.name, pushed.group_bits), std::tuple("ABSENT", "", 4U));
+    wait_for_heartbeat();
+    EXPECT_EQ(master_.calls("players"), 3);
 }
 
 TEST_F(SyncManager, adopts_update_settings) {

@@ -45,6 +45,8 @@ public:
     bool is_in_fleet() const { return is_in_fleet_; }
     // The level that the master grants to that GUID, whether the player is connected or not.
     std::uint32_t fleet_level(const std::string& guid) const;
+    // Removes that GUID's fleet rights until the next set_fleet_rights().
+    void remove_fleet_rights(const std::string& guid);
 
     // Applies newly stored rights to the player's slots, if there are any.
     void set_group_bits(std::int64_t id, std::uint64_t group_bits);

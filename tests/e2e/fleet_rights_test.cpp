@@ -131,6 +131,9 @@ TEST_P(FleetLevels, an_absent_admin_who_is_demoted_loses_the_rights_on_both_serv
 
     master_.kill();
     EXPECT_THAT(alpha_.ask(0, "!ungroup Rico senioradmin"), HasSubstr("no longer in the group"));
+    alpha_.join(2, "Rico");
+    EXPECT_TRUE(alpha_.reaches_level(2, level::guest)) << "also while the master is down";
+    alpha_.game.leave(2);
     alpha_.bot.kill();
     master_.start();
     alpha_.bot.start();

@@ -38,6 +38,10 @@ void set_level(Call& call, const Client& player, std::uint32_t level) {
     const std::uint64_t bits = bits_of_level(level);
     if (is_in_fleet) {
         call.bot.storage.set_unpushed_group_bits(player.id, bits);
+        // The master's copy of the old level would otherwise count here for as long as it is down.
+        if (call.bot.clients.fleet_level(player.guid) == stored_level(player)) {
+            call.bot.clients.remove_fleet_rights(player.guid);
+        }
     } else {
         call.bot.storage.set_client_group_bits(player.id, bits);
     }

@@ -40,6 +40,7 @@ SendOptions options_for(const BotContext& bot, const Client& player, Priority pr
 }
 
 bool has_left(const BotContext& bot, const Client& player) {
+    if (!player.cid) return true;
     return player.serial != 0 && !bot.clients.slots()->still_holds(player);
 }
 
@@ -134,6 +135,16 @@ Client BotContext::player_in_slot(std::string_view cid) const {
     Client player = clients.get_by_cid(cid).value_or(Client());
     player.cid = cid;
     return player;
+}
+
+std::optional<Client> BotContext::player_with_guid(const std::string& guid,
+                                                   std::string_view cid) const {
+    std::optional<Client> found;
+    for (const Client& player : clients.get_all()) {
+        if (player.guid != guid || has_left(*this, player)) continue;
+        if (!found || player.cid == cid) found = player;
+    }
+    return found ? found : storage.get_client_by_guid(guid);
 }
 
 void BotContext::say(std::string_view text) const {

@@ -60,6 +60,10 @@ struct BotContext {
     // The slot's player, as the target of an action. For a slot that is not in the table only `cid`
     // is set, and the action is sent without the slot check.
     Client player_in_slot(std::string_view cid) const;
+    // The player with that GUID, as the target of a kick or ban: in slot `cid`, else in any other.
+    // One who has left has no `cid`, so a ban is only stored. nullopt for a GUID that the bot has
+    // never seen. Throws StorageError.
+    std::optional<Client> player_with_guid(const std::string& guid, std::string_view cid) const;
 
     void say(std::string_view text) const;
     void message(const Client& player, std::string_view text) const;

@@ -169,6 +169,9 @@ TEST_F(ManagedServers, invalid_input_is_refused_before_anything_is_queued_or_sto
         {"POST", "/maps/import", R"({"filename": "x.pk3"})",
          "404 'x.pk3' not found in map repo cache"},
         {"POST", "/kick", R"({"cid": "1"})", "404 Server 1 is not connected"},
+        {"POST", "/kick", R"(["1"])", "404 Server 1 is not connected"},
+        {"POST", "/ban", R"(["1"])", "404 Server 1 is not connected"},
+        {"POST", "/ban", R"(["1", "spam", null, "GUID"])", "404 Server 1 is not connected"},
     };
     for (const auto& route : cases) {
         EXPECT_EQ(command_result(send(route.method, route.path, route.body)), route.result);

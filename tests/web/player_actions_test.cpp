@@ -33,7 +33,7 @@ TEST_F(PlayerActions, send_the_command_and_write_the_audit_entry) {
         {"003/mute", R"({"duration": 45, "reason": "spam"})", "mute 3 45"},
         {"3/unmute", "not read", "unmute 3"},
         {"3/message", R"({"message": "hello"})", "tell 3 hello"},
-        {"3/kick", R"({"reason": null})", "clientkick 3"},
+        {"3/kick", R"({"reason": null, "guid": ""})", "clientkick 3"},
     };
     for (const auto& [action, body, command] : cases) {
         EXPECT_EQ(act(action, body).body, R"({"status":"ok"})") << action;
@@ -86,6 +86,32 @@ TEST_F(PlayerActions, send_nothing_to_a_slot_that_the_log_shows_as_vacated) {
         EXPECT_THAT(error_of(act("3/" + action)), testing::HasSubstr("the player left")) << action;
     }
     EXPECT_THAT(app_.server.commands(), IsEmpty());
+}
+
+TEST_F(PlayerActions, a_guid_spares_the_newcomer_in_the_slot_of_a_player_who_has_left) {
+    const Storage::Id gone = app_.storage->save_client(Client("GONE", "Cheater"));
+    for (const std::string body : {R"({"guid": "GONE"})", R"({"guid": "NEVER_SEEN"})"}) {
+        EXPECT_EQ(error_of(act("3/kick", body)),
+                  "500 Kick failed: the player left before the command was sent");
+    }
+    EXPECT_EQ(error_of(act("3/ban", R"({"guid": "NEVER_SEEN"})")), "404 Player not found");
+    EXPECT_EQ(act("3/ban", R"({"guid": "GONE"})").status, 200);
+
+    EXPECT_TRUE(app_.storage->is_banned(gone));
+    EXPECT_FALSE(app_.storage->is_banned(player_.id));
+    EXPECT_THAT(app_.server.commands(), IsEmpty());
+}
+
+TEST_F(PlayerActions, a_guid_finds_the_player_in_the_named_slot_first_and_then_in_any) {
+    app_.server.join(5, {.name = "Rico", .guid = "GUID1"});
+    app_.clients.connect("5", player_);
+    EXPECT_EQ(act("5/kick", R"({"guid": "GUID1"})").status, 200);
+    EXPECT_THAT(app_.server.slots(), ElementsAre(3));
+
+    app_.clients.disconnect("5");
+    EXPECT_EQ(act("5/kick", R"({"guid": "GUID1"})").status, 200);
+    EXPECT_THAT(app_.server.slots(), IsEmpty());
+    EXPECT_EQ(audit_log(app_).back(), "kick: Kicked player cid=3 reason=Kicked by admin");
 }
 
 TEST_F(PlayerActions, a_group_change_reaches_the_store_and_the_live_player) {

@@ -1,7 +1,16 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { button, checkAppearance, dialog, field, phone, row, see } from './support/page.js';
+import {
+  button,
+  checkAppearance,
+  dialog,
+  field,
+  phone,
+  row,
+  see,
+  sentGuids,
+} from './support/page.js';
 import { Proxy } from './support/proxy.js';
 import { standaloneFixture } from './support/standalone.js';
 import { eventually } from './support/wait.js';
@@ -47,9 +56,11 @@ test('players, chat and events appear as they happen', async (t) => {
 });
 
 test('a kick and a ban take two taps on a phone', async (t) => {
-  await fixture.join(4, 'red', 'Camper');
+  const camper = await fixture.join(4, 'red', 'Camper');
   const cheater = await fixture.join(5, 'blue', 'Cheater');
   const page = await fixture.open(t, '/live', { viewport: phone });
+
+  const guids = sentGuids(page);
 
   await button(page, 'Manage Camper').click();
   await checkAppearance(page, 'live player actions');
@@ -64,6 +75,7 @@ test('a kick and a ban take two taps on a phone', async (t) => {
   const { penalties } = await fixture.bot.api('GET', `/penalties?client_id=${cheater.id}`);
   const ban = penalties.find((penalty) => penalty.penalty_type === 'TempBan');
   assert.deepEqual([ban.reason, ban.duration], ['wallhack', 1440]);
+  assert.deepEqual(guids, [camper.guid, cheater.guid]);
 });
 
 test('chat, private messages, mutes and map changes reach the game', async (t) => {

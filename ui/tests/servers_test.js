@@ -2,7 +2,17 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
 import { fleetFixture } from './support/fleet.js';
-import { button, checkAppearance, dialog, field, link, phone, row, see } from './support/page.js';
+import {
+  button,
+  checkAppearance,
+  dialog,
+  field,
+  link,
+  phone,
+  row,
+  see,
+  sentGuids,
+} from './support/page.js';
 import { seeRefusals } from './support/refusals.js';
 import { eventually } from './support/wait.js';
 
@@ -24,6 +34,7 @@ test('a phone finds a server, kicks one player and bans another', async (t) => {
   await link(page, 'Alpha').click();
   await button(page, 'Manage Cheater').waitFor();
   await checkAppearance(page, 'server live');
+  const guids = sentGuids(page);
   await button(page, 'Manage Camper').click();
   await button(page, 'Kick').click();
   await game.received(/\w*kick 2/);
@@ -31,6 +42,7 @@ test('a phone finds a server, kicks one player and bans another', async (t) => {
   await button(page, 'Manage Cheater').click();
   await button(page, 'Ban for 1 day').click();
   await game.received(/\w*kick 3/);
+  assert.equal(new Set(guids.filter(Boolean)).size, 2, 'each command names its player');
 
   await page.goto(`/servers/${id}/history/chat`);
   await see(page, '<b>catch me</b>');

@@ -21,14 +21,26 @@ struct ActionRunner {
     const BotContext& bot;
     std::string_view update_url;
 
+    // Throws for a slot that is not in the player table: a newcomer may have taken it.
+    Client target(const std::string& cid, const std::optional<std::string>& guid) const {
+        if (guid && !guid->empty()) {
+            if (auto player = bot.player_with_guid(*guid, cid)) return *std::move(player);
+            throw Error("no player has the GUID {}", *guid);
+        }
+        if (auto player = bot.clients.get_by_cid(cid)) return *std::move(player);
+        throw Error("no player is known in slot {}", cid);
+    }
+
     void operator()(const remote::Rcon& action) const { bot.write(action.command); }
-    void operator()(const remote::Kick& action) const { bot.kick(action.cid, action.reason); }
+    void operator()(const remote::Kick& action) const {
+        bot.kick(target(action.cid, action.guid), action.reason);
+    }
     void operator()(const remote::Ban& action) const {
-        require_stored(bot.ban(action.cid, action.reason));
+        require_stored(bot.ban(target(action.cid, action.guid), action.reason));
     }
     void operator()(const remote::TempBan& action) const {
         const auto minutes = static_cast<std::uint32_t>(action.duration_minutes);
-        require_stored(bot.temp_ban(action.cid, action.reason, minutes));
+        require_stored(bot.temp_ban(target(action.cid, action.guid), action.reason, minutes));
     }
     void operator()(const remote::Unban&) const {}
     void operator()(const remote::Say& action) const {

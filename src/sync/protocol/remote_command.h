@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <variant>
 
@@ -9,7 +10,8 @@
 // Commands that the master sends over a bot's websocket. They are not answered.
 namespace qv::sync {
 
-// `cid` is a player's slot number.
+// `cid` is a player's slot number. With `guid`, a kick or ban applies to that player only, in
+// whatever slot.
 namespace remote {
 
 struct Rcon {
@@ -24,30 +26,36 @@ struct Rcon {
 struct Kick {
     std::string cid;
     std::string reason;
+    std::optional<std::string> guid = {};
 
     QV_RECORD(Kick,
               QV_FIELD(cid),
-              QV_FIELD(reason));
+              QV_FIELD(reason),
+              QV_FIELD(guid).defaulted().omit_absent());
 };
 
 struct Ban {
     std::string cid;
     std::string reason;
+    std::optional<std::string> guid = {};
 
     QV_RECORD(Ban,
               QV_FIELD(cid),
-              QV_FIELD(reason));
+              QV_FIELD(reason),
+              QV_FIELD(guid).defaulted().omit_absent());
 };
 
 struct TempBan {
     std::string cid;
     std::string reason;
     std::int64_t duration_minutes = 0;
+    std::optional<std::string> guid = {};
 
     QV_RECORD(TempBan,
               QV_FIELD(cid),
               QV_FIELD(reason),
-              QV_FIELD(duration_minutes));
+              QV_FIELD(duration_minutes),
+              QV_FIELD(guid).defaulted().omit_absent());
 };
 
 struct Unban {

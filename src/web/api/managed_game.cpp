@@ -22,22 +22,30 @@ struct SetCvarBody {
 struct KickRequest {
     std::string cid;
     std::optional<std::string> reason;
+    std::optional<std::string> guid;
 
     QV_RECORD(KickRequest,
               QV_FIELD(cid),
-              QV_FIELD(reason));
+              QV_FIELD(reason).defaulted(),
+              QV_FIELD(guid).defaulted());
 };
 
 struct BanRequest {
     std::string cid;
     std::optional<std::string> reason;
     std::optional<std::int64_t> duration_minutes;
+    std::optional<std::string> guid;
 
     QV_RECORD(BanRequest,
               QV_FIELD(cid),
-              QV_FIELD(reason),
-              QV_FIELD(duration_minutes));
+              QV_FIELD(reason).defaulted(),
+              QV_FIELD(duration_minutes).defaulted(),
+              QV_FIELD(guid).defaulted());
 };
+
+std::optional<std::string> unless_empty(const std::optional<std::string>& text) {
+    return text == "" ? std::nullopt : text;
+}
 
 Response server_live_status(const Call& call) {
     return ManagedBot(call).relay(sync::request::GetLiveStatus{}, 10s);
@@ -87,7 +95,7 @@ Response server_kick(const Call& call) {
     const auto body = call.body<KickRequest>();
 
     log::info("Remote kick", {{"server_id", bot.id()}, {"cid", body.cid}});
-    bot.send(sync::remote::Kick{body.cid, body.reason.value_or("")});
+    bot.send(sync::remote::Kick{body.cid, body.reason.value_or(""), unless_empty(body.guid)});
     return command_ok("Kick sent");
 }
 
@@ -98,9 +106,10 @@ Response server_ban(const Call& call) {
 
     log::info("Remote ban", {{"server_id", bot.id()}, {"cid", body.cid}});
     if (body.duration_minutes) {
-        bot.send(sync::remote::TempBan{body.cid, reason, *body.duration_minutes});
+        bot.send(sync::remote::TempBan{body.cid, reason, *body.duration_minutes,
+                                       unless_empty(body.guid)});
     } else {
-        bot.send(sync::remote::Ban{body.cid, reason});
+        bot.send(sync::remote::Ban{body.cid, reason, unless_empty(body.guid)});
     }
     return command_ok("Ban sent");
 }

@@ -13,10 +13,12 @@ constexpr std::uint32_t default_mute_seconds = 600;
 struct PlayerActionBody {
     std::optional<std::string> reason;
     std::optional<std::uint32_t> duration;  // minutes for a ban, seconds for a mute
+    std::optional<std::string> guid;        // a kick or ban then applies to that player only
 
     QV_RECORD(PlayerActionBody,
               QV_FIELD(reason),
-              QV_FIELD(duration));
+              QV_FIELD(duration),
+              QV_FIELD(guid).defaulted());
 };
 
 // Player groups have a body of the same name, and error texts show it.
@@ -36,6 +38,13 @@ std::string checked_slot(std::string_view cid) {
     return std::to_string(*slot);
 }
 
+// nullopt for a GUID that the bot has never seen.
+std::optional<Client> find_target(const BotContext& bot, const std::string& slot,
+                                  const PlayerActionBody& body) {
+    const std::string guid = body.guid.value_or("");
+    return guid.empty() ? bot.player_in_slot(slot) : bot.player_with_guid(guid, slot);
+}
+
 constexpr std::string_view player_left = "the player left before the command was sent";
 
 // Why a kick is not confirmed; nullopt when it is.
@@ -47,13 +56,17 @@ std::optional<std::string_view> kick_problem(Delivery delivery) {
 
 Response kick_player(const Call& call) {
     const std::string cid = call.path.text("cid");
-    const std::string reason = call.body<PlayerActionBody>().reason.value_or("Kicked by admin");
+    const auto body = call.body<PlayerActionBody>();
     const std::string slot = checked_slot(cid);
+    const std::string reason = body.reason.value_or("Kicked by admin");
 
-    if (const auto problem = kick_problem(call.bot().kick(slot, reason))) {
+    const BotContext& bot = call.bot();
+    const auto target = find_target(bot, slot, body);
+    if (!target) throw Failure(500, "Kick failed: {}", player_left);
+    if (const auto problem = kick_problem(bot.kick(*target, reason))) {
         throw Failure(500, "Kick failed: {}", *problem);
     }
-    call.audit("kick", "Kicked player cid={} reason={}", slot, reason);
+    call.audit("kick", "Kicked player cid={} reason={}", target->cid.value_or(slot), reason);
     return ok();
 }
 
@@ -64,12 +77,13 @@ Response ban_player(const Call& call) {
     const std::string reason = body.reason.value_or("Banned by admin");
 
     const BotContext& bot = call.bot();
+    const Client target = or_404(find_target(bot, slot, body), "Player not found");
     const BanResult result =
-        body.duration ? bot.temp_ban(slot, reason, *body.duration) : bot.ban(slot, reason);
+        body.duration ? bot.temp_ban(target, reason, *body.duration) : bot.ban(target, reason);
     if (!result.stored) throw Failure(500, "The ban could not be stored: the player can come back");
 
     // A stored ban is in force even if the kick got no reply.
-    call.audit("ban", "Banned player cid={} duration={} reason={}", slot,
+    call.audit("ban", "Banned player cid={} duration={} reason={}", target.cid.value_or(slot),
                body.duration ? fmt::format("Some({})", *body.duration) : "None", reason);
     if (result.kick == Delivery::unanswered) {
         throw Failure(500, "The ban is stored, but the kick failed: {}",

@@ -16,7 +16,7 @@ struct Sample {
 inline constexpr auto remote_actions = std::to_array<Sample>({
     {"Rcon", R"({"command":"set rconPassword hunter2"})"},
     {"Kick", R"({"cid":"3","reason":""})"},
-    {"Ban", R"({"cid":"3","reason":"aimbot"})"},
+    {"Ban", R"({"cid":"3","reason":"aimbot","guid":"AB12"})"},
     {"TempBan", R"({"cid":"3","reason":"rude","duration_minutes":-90})"},
     {"Unban", R"({"client_id":17})"},
     {"Say", R"({"message":"Grüße\n\"all\""})"},

@@ -28,6 +28,9 @@ export interface LivePlayer {
   playerId: number | null; // id in this process's store; null on a managed server
 }
 
+// The GUID keeps a kick or ban from hitting whoever has taken the slot since. It may be empty.
+export type Target = Pick<LivePlayer, 'cid' | 'guid'>;
+
 export interface LiveState {
   hostname: string | null;
   map: string | null;
@@ -60,8 +63,8 @@ export interface ServerSource {
   live(): Promise<LiveState>;
   say(message: string): Promise<unknown>;
   message(cid: string, message: string): Promise<unknown>;
-  kick(cid: string, reason?: string): Promise<unknown>;
-  ban(cid: string, reason?: string, minutes?: number): Promise<unknown>; // permanent without minutes
+  kick(player: Target, reason?: string): Promise<unknown>;
+  ban(player: Target, reason?: string, minutes?: number): Promise<unknown>; // permanent without minutes
   mute(cid: string, reason?: string): Promise<unknown>;
   unmute(cid: string): Promise<unknown>;
   changeMap(map: string): Promise<unknown>;

@@ -98,8 +98,10 @@ export const standaloneSource: ServerSource = {
   live,
   say: (message) => api.post('/server/say', { message }),
   message: (cid, message) => api.post(`/players/${cid}/message`, { message }),
-  kick: (cid, reason) => api.post(`/players/${cid}/kick`, { reason }),
-  ban: (cid, reason, duration) => api.post(`/players/${cid}/ban`, { reason, duration }),
+  kick: ({ cid, guid }, reason) =>
+    api.post(`/players/${cid}/kick`, { reason, guid: guid || undefined }),
+  ban: ({ cid, guid }, reason, duration) =>
+    api.post(`/players/${cid}/ban`, { reason, duration, guid: guid || undefined }),
   mute: (cid, reason) => api.post(`/players/${cid}/mute`, { reason }),
   unmute: (cid) => api.post(`/players/${cid}/unmute`),
   changeMap: (map) => api.post('/server/map', { map, action: 'change' }),

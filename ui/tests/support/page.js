@@ -98,3 +98,12 @@ export async function checkAppearance(page, name) {
   }
   await page.setViewportSize(original);
 }
+
+// Collects the GUID of each kick and ban that the page sends from now on.
+export function sentGuids(page) {
+  const guids = [];
+  page.on('request', (request) => {
+    if (/\/(kick|ban)$/.test(request.url())) guids.push(request.postDataJSON().guid);
+  });
+  return guids;
+}

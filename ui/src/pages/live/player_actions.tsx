@@ -18,7 +18,7 @@ const banMinutes: Record<string, number> = {
 };
 
 interface Props {
-  player: Pick<LivePlayer, 'cid' | 'name'>;
+  player: Pick<LivePlayer, 'cid' | 'guid' | 'name'>;
   hasLeft: boolean; // the slot may now belong to someone else
   onClose: () => void;
 }
@@ -88,7 +88,7 @@ export function PlayerActionsDialog({ player, hasLeft, onClose }: Props) {
           )}
         </Field>
         <div className="action-grid three">
-          {button('Kick', 'kicked', () => source.kick(cid, reason))}
+          {button('Kick', 'kicked', () => source.kick(player, reason))}
           {button('Mute', 'muted', () => source.mute(cid, reason))}
           {button('Unmute', 'unmuted', () => source.unmute(cid))}
         </div>
@@ -97,11 +97,11 @@ export function PlayerActionsDialog({ player, hasLeft, onClose }: Props) {
             button(
               `Ban for ${length}`,
               `banned for ${length}`,
-              () => source.ban(cid, reason, minutes),
+              () => source.ban(player, reason, minutes),
               true,
             ),
           )}
-          {button('Ban permanently', 'banned permanently', () => source.ban(cid, reason), true)}
+          {button('Ban permanently', 'banned permanently', () => source.ban(player, reason), true)}
         </div>
         <form
           onSubmit={(event) => {

@@ -69,8 +69,8 @@ public:
     virtual bool send_for(std::shared_ptr<const std::string> text,
                           std::chrono::nanoseconds wait) = 0;
     // Pings behind what is queued and waits for the pong, which shows that the peer has read it
-    // all. Without one in time, the connection is reset, so that nothing arrives late. Do not call
-    // it from the receiver.
+    // all. Without one in time, the connection is reset; the peer can still read what had reached
+    // its host. Do not call it from the receiver.
     virtual bool confirm_delivery(std::chrono::nanoseconds wait) = 0;
     // Closes the connection; what is queued may be lost.
     virtual void close() = 0;

@@ -1,5 +1,7 @@
 #include "net/websocket_client.h"
 
+#include <poll.h>
+
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/beast/core/buffers_to_string.hpp>
@@ -93,6 +95,11 @@ public:
         }
     }
 
+    bool is_closed_by_server() {
+        pollfd state{.fd = socket().native_handle(), .events = POLLRDHUP, .revents = 0};
+        return ::poll(&state, 1, 0) > 0;
+    }
+
 private:
     using Socket = asio::basic_stream_socket<tcp, asio::io_context::executor_type>;
 
@@ -184,6 +191,10 @@ void WebSocketClient::send(std::string_view text, const std::stop_token& stop) {
 std::optional<std::string> WebSocketClient::receive(std::chrono::nanoseconds wait,
                                                     const std::stop_token& stop) {
     return session_->receive(deadline_after(wait), stop);
+}
+
+bool WebSocketClient::is_closed_by_server() const {
+    return session_->is_closed_by_server();
 }
 
 }  // namespace qv::net

@@ -42,6 +42,10 @@ public:
     std::optional<std::string> receive(std::chrono::nanoseconds wait,
                                        const std::stop_token& stop = {});
 
+    // Whether the server has closed or reset the connection. receive() still returns the messages
+    // that arrived before that.
+    bool is_closed_by_server() const;
+
 private:
     class Session;
     std::unique_ptr<Session> session_;

@@ -84,7 +84,9 @@ public:
         if (last_pong_ >= ping) return true;
         discard_unsent_ = true;
         close();
-        return false;
+        // The reset must be sent before the caller reports a failure. A pong counts until then.
+        queue_changed_.wait_until(lock, deadline_after(wait), [&] { return shut_down_; });
+        return last_pong_ >= ping;
     }
 
     void close() override {

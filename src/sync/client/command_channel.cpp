@@ -9,6 +9,16 @@
 namespace qv::sync {
 namespace {
 
+// The master waits for the answer to the ping behind a command, which only the next receive()
+// sends. So if the connection has ended by now, the master has reported the command as failed.
+bool is_abandoned(const SyncMessage& message, const net::WebSocketClient& socket) {
+    const auto* command = std::get_if<message::Command>(&message);
+    if (!command || !socket.is_closed_by_server()) return false;
+    log::warn("Remote command dropped: the master closed the connection before it was read",
+              {{"id", command->command_id}});
+    return true;
+}
+
 // Returns on a stop request, or when the bot has registered under another id. Throws Error when the
 // connection ends.
 void receive_messages(net::WebSocketClient& socket, const MasterLink& link, std::int64_t server_id,
@@ -20,7 +30,8 @@ void receive_messages(net::WebSocketClient& socket, const MasterLink& link, std:
         const auto text = socket.receive(std::chrono::seconds(5), stop);
         if (!text) continue;
         try {
-            messages.push(record::from_json<SyncMessage>(*text), stop);
+            auto message = record::from_json<SyncMessage>(*text);
+            if (!is_abandoned(message, socket)) messages.push(std::move(message), stop);
         } catch (const record::ReadError& error) {
             log::warn("Failed to parse WS message from master", {{"error", error.what()}});
         }
@@ -29,12 +40,13 @@ void receive_messages(net::WebSocketClient& socket, const MasterLink& link, std:
 
 }  // namespace
 
-void run_command_channel(const MasterLink& link, const BotContext& bot,
-                         Queue<SyncMessage>& messages, std::chrono::nanoseconds retry,
-                         const std::stop_token& stop) {
+void run_command_channel(MasterLink& link, const BotContext& bot, Queue<SyncMessage>& messages,
+                         std::chrono::nanoseconds retry, const std::stop_token& stop) {
     while (const auto connection = link.wait_for_connection(stop)) {
+        bool was_open = false;
         try {
             net::WebSocketClient socket(link.url("ws"), {.tls = link.tls_files()}, stop);
+            was_open = true;
             const SyncMessage hello =
                 message::Heartbeat{heartbeat_payload(connection->server_id, &bot)};
             socket.send(record::to_json(hello), stop);
@@ -43,6 +55,9 @@ void run_command_channel(const MasterLink& link, const BotContext& bot,
         } catch (const Error& error) {
             if (stop.stop_requested()) return;
             log::warn("Command channel to master failed, will retry", {{"error", error.what()}});
+            // The master may have restarted with other data. The socket can outlive a registration.
+            if (const auto current = link.connection(); current && was_open)
+                link.set_lost(*current);
             sleep_for(retry, stop);
         }
     }

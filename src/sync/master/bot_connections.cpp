@@ -48,8 +48,8 @@ SendResult BotConnections::send(Storage::Id server_id, const SyncMessage& messag
         auto text = std::make_shared<const std::string>(record::to_json(message));
         net::WebSocket& socket = *connection->socket;
         if (socket.send_for(std::move(text), send_timeout_)) {
-            // Otherwise a ban sent into a broken network would be reported as sent, or would arrive
-            // when another player has the slot.
+            // Otherwise a ban sent into a broken network would be reported as sent. A failed
+            // confirmation resets the connection, and the bot drops a command that it reads later.
             const bool is_command = std::holds_alternative<message::Command>(message);
             if (!is_command || socket.confirm_delivery(send_timeout_)) return SendResult::Sent;
             reason = "the bot did not confirm the command";

@@ -19,10 +19,14 @@ ConfigPuller::ConfigPuller(const MasterLink& link, std::filesystem::path config_
 
 void ConfigPuller::on_registered(const RegisterResponse& registration,
                                  const std::stop_token& stop) {
-    const auto [server_id, version] = registration;
-    if (!applied_ || applied_->server_id != server_id || applied_->config_version > version) {
+    const auto [server_id, version, is_pending] = registration;
+    if (!applied_ || applied_->server_id != server_id) {
         applied_ = AppliedVersion{server_id};
         save_version(version);
+    } else if (is_pending.value_or(false) && applied_->config_version >= version) {
+        save_version(0);  // makes the next heartbeat pull
+    } else if (applied_->config_version > version) {
+        save_version(version);  // a backup's configuration is older than the file, so no pull
     }
     if (version < 1 || file_is_configured()) return;
 
@@ -47,6 +51,11 @@ void ConfigPuller::on_heartbeat(std::int64_t master_version, const std::stop_tok
     } catch (const std::exception& error) {
         log::warn("Failed to pull config update from master", {{"error", error.what()}});
     }
+}
+
+bool ConfigPuller::has_gone_back(std::int64_t master_version) const {
+    // 0 is also the answer for a deleted server, which must not return by registering.
+    return applied_ && master_version > 0 && master_version < applied_->config_version;
 }
 
 void ConfigPuller::pull(std::int64_t version, const std::stop_token& stop) {

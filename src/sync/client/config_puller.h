@@ -19,6 +19,8 @@ public:
 
     void on_registered(const RegisterResponse& registration, const std::stop_token& stop);
     void on_heartbeat(std::int64_t master_version, const std::stop_token& stop);
+    // Whether a heartbeat's version shows that the master was restored since the registration.
+    bool has_gone_back(std::int64_t master_version) const;
 
     // Gets a new version each time a configuration has been applied.
     const Latest<bool>& changes() const { return changes_; }

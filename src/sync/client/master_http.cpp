@@ -27,7 +27,9 @@ net::HttpResponse MasterHttp::post(std::string_view path, std::string_view json,
 net::HttpResponse MasterHttp::deliver(std::string_view path, std::string_view json,
                                       const std::stop_token& stop) const {
     net::HttpResponse response = post(path, json, stop);
-    if (response.status >= 500) throw net::HttpError("master answered {}", response.status_text());
+    if (response.status >= 500 || response.status == 403) {
+        throw net::HttpError("master answered {}", response.status_text());
+    }
     return response;
 }
 

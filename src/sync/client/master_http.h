@@ -24,7 +24,8 @@ public:
     net::HttpResponse get(std::string_view path, const std::stop_token& stop = {}) const;
     net::HttpResponse post(std::string_view path, std::string_view json,
                            const std::stop_token& stop = {}) const;
-    // As post(), but a 5xx status also counts as a lost master and throws.
+    // As post(), but also throws for the statuses that count as a lost master: 5xx, and 403, which
+    // means that the caller's id now belongs to another certificate.
     net::HttpResponse deliver(std::string_view path, std::string_view json,
                               const std::stop_token& stop = {}) const;
 

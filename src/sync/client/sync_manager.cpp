@@ -141,7 +141,10 @@ void ClientSyncManager::heartbeat(const Connection& connection, const std::stop_
         const HeartbeatRequest request = heartbeat_payload(connection.server_id, handlers_.bot);
         const auto response = link_.deliver("heartbeat", record::to_json(request), stop);
         if (!response.ok()) throw Error("master answered {}", response.status_text());
-        adopt(record::from_json<HeartbeatResponse>(response.body), stop);
+        const auto answer = record::from_json<HeartbeatResponse>(response.body);
+        if (config_.has_gone_back(answer.config_version))
+            throw net::HttpError("the master's config version has gone back");
+        adopt(answer, stop);
     } catch (const net::HttpError& error) {
         if (!stop.stop_requested()) log::warn("Heartbeat failed", {{"error", error.what()}});
         link_.set_lost(connection);

@@ -50,6 +50,11 @@ std::vector<EffectivePermission> effective_permissions(Storage& storage, Storage
     return permissions;
 }
 
+// Returns whether a configuration was pending.
+bool clear_pending_config(Master& master, Storage::Id server_id) {
+    return master.pending_configs.change([&](auto& ids) { return ids.erase(server_id) > 0; });
+}
+
 }  // namespace
 
 Response handle_register(const Call& call) {
@@ -61,7 +66,9 @@ Response handle_register(const Call& call) {
     const GameServer server = register_server(call, request);
     log::info("Client bot registered", {{"server_id", server.id}});
     if (call.options.on_bot_registered) call.options.on_bot_registered(server.id);
-    return json(RegisterResponse{server.id, server.config_version});
+    RegisterResponse response{server.id, server.config_version};
+    if (clear_pending_config(call.master, server.id)) response.config_pending = true;
+    return json(response);
 }
 
 Response handle_heartbeat(const Call& call) {
@@ -74,7 +81,7 @@ Response handle_heartbeat(const Call& call) {
                    {{"error", error.what()}, {"server_id", request.server_id}});
         return empty(500);
     }
-    if (request.version || request.build_hash) {
+    if (server && (request.version || request.build_hash)) {
         call.master.client_versions.set(request.server_id, {request.version, request.build_hash});
     }
 
@@ -93,6 +100,7 @@ Response handle_get_config(const Call& call) {
     const Storage::Id id = call.path.integer("server_id");
     const auto server = absent_on_store_error([&] { return call.authorize_server(id); });
     if (!server) return empty(404);
+    clear_pending_config(call.master, id);
     return json(ConfigSync{id, server->config_json.value_or(""), server->config_version});
 }
 

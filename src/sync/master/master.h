@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <stop_token>
 #include <string>
 
@@ -96,6 +97,7 @@ public:
     BotConnections connections;
     RequestQueue<ClientRequest, ClientResponse> bot_requests;
     LatestById<ClientVersionInfo> client_versions;
+    Guarded<std::set<Id>> pending_configs;            // saved, and the bot has not learnt of it yet
     LatestById<GameServerWizardParams> wizard_stash;  // what the install wizard last sent to a bot
 
     RequestQueue<HubAction, HubResponse> hub_actions;

@@ -18,7 +18,7 @@ std::optional<ServerConfigPayload> readable_config(const GameServer& server) try
     return std::nullopt;
 }
 
-std::optional<std::int64_t> change_server_config(Storage& storage, const Master* master,
+std::optional<std::int64_t> change_server_config(Storage& storage, Master* master,
                                                  Storage::Id server_id,
                                                  const ConfigChange& change) {
     std::optional<std::string> text;
@@ -29,6 +29,8 @@ std::optional<std::int64_t> change_server_config(Storage& storage, const Master*
             server.config_json = text = record::to_json(*config);
             // A bot can store any version, the highest included.
             if (server.config_version < INT64_MAX) ++server.config_version;
+            // Before the commit, so that no registration sees the new version without this.
+            if (master) master->pending_configs.change([&](auto& ids) { ids.insert(server_id); });
         }
         version = server.config_version;
     });
@@ -43,7 +45,7 @@ std::optional<std::int64_t> change_server_config(Storage& storage, const Master*
     return version;
 }
 
-std::optional<std::int64_t> persist_server_config(Storage& storage, const Master* master,
+std::optional<std::int64_t> persist_server_config(Storage& storage, Master* master,
                                                   Storage::Id server_id,
                                                   const ServerConfigPayload& config) {
     return change_server_config(storage, master, server_id, [&](GameServer& server) {

@@ -30,12 +30,12 @@ using ConfigChange = std::function<std::optional<ServerConfigPayload>(GameServer
 //
 // Returns the version afterwards, or nullopt when there is no such server. Throws StorageError and
 // whatever `change` throws; nothing is stored then.
-std::optional<std::int64_t> change_server_config(Storage& storage, const Master* master,
+std::optional<std::int64_t> change_server_config(Storage& storage, Master* master,
                                                  Storage::Id server_id, const ConfigChange& change);
 
 // Replaces the whole configuration and copies its address and port to the server's row. Returns and
 // throws as change_server_config() does.
-std::optional<std::int64_t> persist_server_config(Storage& storage, const Master* master,
+std::optional<std::int64_t> persist_server_config(Storage& storage, Master* master,
                                                   Storage::Id server_id,
                                                   const ServerConfigPayload& config);
 

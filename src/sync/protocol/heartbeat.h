@@ -28,10 +28,14 @@ struct RegisterRequest {
 struct RegisterResponse {
     std::int64_t server_id = 0;
     std::int64_t config_version = 0;  // 0 while the master has no configuration for the bot
+    // True when the running master has saved a configuration that the bot has not fetched. After a
+    // restore from a backup, its version can be one that the bot has applied already.
+    std::optional<bool> config_pending = {};
 
     QV_RECORD(RegisterResponse,
               QV_FIELD(server_id),
-              QV_FIELD(config_version));
+              QV_FIELD(config_version),
+              QV_FIELD(config_pending).defaulted().omit_absent());
 };
 
 struct HeartbeatRequest {

@@ -151,6 +151,39 @@ TEST_F(SyncManager, drops_refused_events_and_stays_connected) {
     EXPECT_TRUE(eventually([&] { return queued() == 0; }));
 }
 
+TEST_F(SyncManager, registers_again_after_a_403_and_keeps_the_refused_events) {
+    start();
+    for (const std::string route : {"heartbeat", "events"}) {
+        script([&](State& s) { s.forced_status[route] = 403; });
+        say(3);
+        ASSERT_TRUE(master_.wait_for_calls("register", 2)) << route;
+        script([](State& s) { s.forced_status.clear(); });
+        expect_all_lines_once_in_order();
+    }
+}
+
+TEST_F(SyncManager, a_websocket_that_cannot_be_opened_does_not_end_the_registration) {
+    script([](State& s) { s.forced_status["ws"] = 400; });
+    start();
+    ASSERT_TRUE(master_.wait_for_calls("ws", 3));
+    EXPECT_EQ(master_.calls("register"), 1);
+}
+
+TEST_F(SyncManager, applies_what_a_restored_master_saves_but_not_what_its_backup_held) {
+    offer_config(9, "newest");
+    start();
+    wait_for_heartbeat();
+
+    offer_config(5, "from the backup");
+    ASSERT_TRUE(eventually([&] { return master_.calls("register") == 2; }));
+    wait_for_heartbeat();
+    EXPECT_EQ(password_in_file(), "own");
+
+    script([](State& s) { s.registration.config_pending = true; });
+    offer_config(3, "saved after another restore");
+    EXPECT_TRUE(eventually([&] { return password_in_file() == "saved after another restore"; }));
+}
+
 TEST_F(SyncManager, fetches_a_change_saved_while_stopped_once) {
     offer_config(4, "first");
     start();
@@ -274,13 +307,17 @@ TEST_F(SyncManager, carries_out_remote_commands_and_reopens_the_websocket) {
     start();
     send("not json");
     send(command(remote::Kick{"3;quit", ""}));
+    send(command(remote::Kick{"7", ""}));
+    send(command(remote::Ban{"7", "", ""}));
     send(command(remote::Rcon{"cyclemap"}));
     EXPECT_TRUE(parts_.server.wait_for("cyclemap", 30s));
-    EXPECT_THAT(log_.text(), HasSubstr("Remote command failed"));
+    EXPECT_THAT(log_.text(), testing::ContainsRegex("WARN.*no player is known in slot 7"));
+    EXPECT_THAT(parts_.server.commands(), testing::ElementsAre("cyclemap"));
 
     script([](State& s) { std::exchange(s.socket, nullptr)->close(); });
     send(command(remote::Say{"again"}));
     EXPECT_THAT(parts_.server.wait_for_any("say", 30s), HasSubstr("again"));
+    EXPECT_EQ(master_.calls("register"), 2);
 }
 
 }  // namespace

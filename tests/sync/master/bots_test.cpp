@@ -116,8 +116,24 @@ TEST_F(Bots, a_heartbeat_stores_the_status_and_returns_the_rights) {
     EXPECT_THAT(post("A", "/heartbeat", HeartbeatRequest{id, "online"}).body,
                 HasSubstr(R"("update_interval":0,)"));
     EXPECT_EQ(master.client_versions.get(id).value().version, "2.1");
-    EXPECT_THAT(post("A", "/heartbeat", HeartbeatRequest{99, "online"}).body,
-                testing::Not(HasSubstr("update_channel")));
+    EXPECT_THAT(
+        post("A", "/heartbeat", HeartbeatRequest{99, "online", {}, 0, 0, "b", "2.1"}).body,
+        testing::AllOf(HasSubstr(R"("ok":true)"), testing::Not(HasSubstr("update_channel"))));
+    EXPECT_FALSE(master.client_versions.get(99));
+}
+
+TEST_F(Bots, a_registration_reports_a_saved_configuration_until_the_bot_has_learnt_of_it) {
+    const auto id = register_bot("A");
+    const auto register_again = [&] {
+        return post("A", "/register", RegisterRequest{"bot", "", 0, "A"}).body;
+    };
+    persist_server_config(*storage, &master, id, {});
+    EXPECT_EQ(register_again(), R"({"server_id":1,"config_version":1,"config_pending":true})");
+    EXPECT_EQ(register_again(), R"({"server_id":1,"config_version":1})");
+
+    persist_server_config(*storage, &master, id, {});
+    call("A", "GET", "/config/1");
+    EXPECT_EQ(register_again(), R"({"server_id":1,"config_version":2})");
 }
 
 TEST_F(Bots, a_push_for_an_id_without_a_row_changes_no_rights) {

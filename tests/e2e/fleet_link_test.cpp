@@ -1,0 +1,164 @@
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <sys/wait.h>
+
+#include <csignal>
+
+#include "config/config.h"
+#include "model/chat.h"
+#include "model/fleet.h"
+#include "storage/create_storage.h"
+#include "support/eventually.h"
+#include "support/fake_systemd.h"
+#include "support/fleet.h"
+
+// Remote commands that arrive late, and a master that is restored while its fleet does not notice.
+namespace qv::test {
+namespace {
+
+using namespace std::chrono_literals;
+
+class FleetLink : public testing::Test {
+protected:
+    static void freeze(const FleetProcess& process) {
+        process.program().signal(SIGSTOP);
+        siginfo_t info{};
+        ASSERT_EQ(waitid(P_PID, process.program().pid(), &info, WSTOPPED), 0);
+    }
+
+    static void resume(const FleetProcess& process) { process.program().signal(SIGCONT); }
+
+    static std::string route(const BotProcess& bot, std::string_view path) {
+        return fmt::format("/servers/{}{}", bot.id(), path);
+    }
+
+    // Waits until the bot is connected and has received the command.
+    void send(const BotProcess& bot, std::string_view path, const Json& body) {
+        ASSERT_TRUE(eventually([&] { return api_.post(route(bot, path), body).status == 200; }));
+    }
+
+    // Commands run in order, so all that were received before this one are done.
+    void finish_commands(const BotProcess& bot) {
+        send(bot, "/rcon", {{"command", "set marker 1"}});
+        ASSERT_TRUE(game_.wait_for("set marker 1", 60s));
+    }
+
+    void join(const BotProcess& bot, int slot, const std::string& guid) {
+        game_.join(slot, {.name = guid, .guid = guid});
+        ASSERT_TRUE(eventually(
+            [&] { return api_.get(route(bot, "/players")).body.find(guid) != std::string::npos; }));
+    }
+
+    static bool is_banned(const BotProcess& bot, const std::string& guid) {
+        const auto store = create_storage(bot.database());
+        return store->is_banned(store->get_client_by_guid(guid).value().id);
+    }
+
+    void back_up_master() { copy_database(master_.directory(), backup_.path()); }
+    void restore_master() { copy_database(backup_.path(), master_.directory()); }
+
+    void save_bot_name(const BotProcess& bot, std::string_view name) {
+        const Json config = {{"address", "127.0.0.1"},
+                             {"port", game_.port()},
+                             {"rcon_password", game_.password()},
+                             {"game_log", game_.log_path()},
+                             {"bot", {{"bot_name", name}}}};
+        ASSERT_EQ(api_.put(route(bot, "/config"), config).status, 200);
+    }
+
+    GameServer game_;
+    MasterProcess master_;
+    const ApiClient& api_ = master_.api();
+    const TempDir backup_;
+
+private:
+    void copy_database(const std::filesystem::path& from, const std::filesystem::path& to) {
+        master_.stop();
+        for (const char* file : {"quorvane.db", "quorvane.db-wal", "quorvane.db-shm"}) {
+            std::filesystem::remove(to / file);
+            if (exists(from / file)) copy_file(from / file, to / file);
+        }
+        master_.start();
+        master_.expect_output("Master server running");
+    }
+};
+
+TEST_F(FleetLink, a_kick_or_ban_with_a_guid_spares_the_newcomer_in_the_slot) {
+    const BotProcess bot(master_, "alpha", &game_);
+    join(bot, 2, "CHEATER");
+    game_.leave(2);
+    join(bot, 2, "NEWCOMER");
+    join(bot, 5, "CAMPER");
+
+    send(bot, "/kick", {{"cid", "2"}, {"guid", "CHEATER"}});
+    send(bot, "/ban", {{"cid", "2"}, {"guid", "CHEATER"}});
+    send(bot, "/ban", {{"cid", "2"}, {"guid", "NEVER_SEEN"}});
+    send(bot, "/ban", {{"cid", "2"}, {"duration_minutes", 5}, {"guid", "CAMPER"}});
+    finish_commands(bot);
+
+    EXPECT_THAT(game_.kicked_guids(), testing::ElementsAre("CAMPER"));
+    EXPECT_EQ(game_.slots(), std::vector{2});
+    EXPECT_TRUE(is_banned(bot, "CHEATER"));
+    EXPECT_TRUE(is_banned(bot, "CAMPER"));
+    EXPECT_FALSE(is_banned(bot, "NEWCOMER"));
+
+    send(bot, "/kick", Json::array({"2"}));
+    EXPECT_TRUE(game_.wait_for("clientkick 2"));
+}
+
+TEST_F(FleetLink, a_frozen_bot_drops_a_ban_that_was_answered_with_500) {
+    const BotProcess bot(master_, "alpha", &game_);
+    join(bot, 2, "RICO");
+    finish_commands(bot);
+
+    freeze(bot);
+    EXPECT_EQ(api_.post(route(bot, "/ban"), {{"cid", "2"}}).status, 500);
+    resume(bot);
+    finish_commands(bot);
+
+    EXPECT_EQ(game_.slots(), std::vector{2});
+    EXPECT_FALSE(is_banned(bot, "RICO"));
+}
+
+TEST_F(FleetLink, a_restored_master_gets_back_a_bot_and_a_hub_whose_ids_it_gave_away) {
+    const FakeSystemd systemd;
+    back_up_master();
+    const HubProcess hub(master_, "edge");
+    const BotProcess bot(master_, "alpha", &game_);
+    join(bot, 1, "RICO");
+
+    freeze(bot);
+    freeze(hub);
+    restore_master();
+    ASSERT_EQ(master_.pair("other", "server", backup_.path()).id, bot.id());
+    ASSERT_EQ(master_.pair("other", "hub", backup_.path()).id, hub.id());
+    game_.say(1, "hello again");
+    resume(bot);
+    resume(hub);
+
+    const auto store = create_storage(master_.database());
+    EXPECT_TRUE(eventually(
+        [&] { return store->get_chat_messages_by_server(bot.id() + 1, 10, {}).size() == 1; }, 60s));
+    EXPECT_TRUE(
+        eventually([&] { return !store->get_host_metrics(hub.id() + 1, Time()).empty(); }, 60s));
+}
+
+TEST_F(FleetLink, a_bot_applies_a_configuration_saved_after_a_restore) {
+    BotProcess bot(master_, "alpha", &game_);
+    back_up_master();
+    save_bot_name(bot, "before");
+    ASSERT_EQ(bot.program().wait(60s), 0);
+    bot.start();
+    finish_commands(bot);
+
+    freeze(bot);
+    restore_master();
+    save_bot_name(bot, "after");  // under the version that the bot has applied already
+    resume(bot);
+
+    EXPECT_EQ(bot.program().wait(60s), 0);
+    EXPECT_EQ(QuorvaneConfig::from_file(bot.config_path()).quorvane.bot_name, "after");
+}
+
+}  // namespace
+}  // namespace qv::test

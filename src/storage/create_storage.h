@@ -11,4 +11,8 @@ namespace qv {
 // StorageError for database failures and Error otherwise; messages never contain the password.
 std::unique_ptr<Storage> create_storage(std::string_view dsn);
 
+// Throws in the same way if create_storage() could not open the database, which it neither creates
+// nor changes.
+void check_storage(std::string_view dsn);
+
 }  // namespace qv

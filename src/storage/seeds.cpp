@@ -70,6 +70,7 @@ void insert_seed_rows(sql::Connection& connection) {
                            {"gametype", map.gametype, Keep},
                            {"supported_gametypes", map.supported_gametypes, Keep},
                            {"default_gametype", map.gametype, Keep},
+                           {"startmessage", "", Keep},
                            {"custom_commands", "", Keep},
                            {"source", "default_seed", Keep}});
     }

@@ -98,6 +98,48 @@ TEST_F(Migration, converts_times_and_unreadable_intervals) {
               "2024-05-01 10:00:00 3600");
 }
 
+TEST_F(Migration, copies_long_texts) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"clients", "name"},
+        {"clients", "greeting"},
+        {"aliases", "alias"},
+        {"chat_messages", "client_name"},
+        {"vote_history", "client_name"},
+        {"vote_history", "vote_type"},
+        {"servers", "name"},
+        {"hubs", "name"},
+        {"map_configs", "startmessage"},
+        {"map_config_defaults", "startmessage"},
+    };
+    const std::string text(70'000, 'x');
+    sqlite.run_once("PRAGMA foreign_keys = OFF");
+    for (const std::string& table : create_storage(dsn)->get_tables()) add_full_row(table);
+    for (const auto& [table, column] : cases) {
+        sqlite.run_once(fmt::format("UPDATE {} SET {} = '{}'", table, column, text));
+    }
+
+    ASSERT_EQ(failure(), "none");
+    for (const auto& [table, column] : cases) {
+        EXPECT_TRUE(dump(mysql, table) == dump(sqlite, table)) << table;
+    }
+    EXPECT_TRUE(found(create_storage(dsn)->get_client(57)).greeting == text);
+}
+
+TEST_F(Migration, names_the_row_of_a_key_that_is_too_long_or_collides) {
+    source->save_client(Client("G", "anna"));
+    source->save_client(Client("H", "bo"));
+    const std::pair<std::string, std::string> cases[] = {{std::string(256, 'H'), "Data too long"},
+                                                         {"G ", "Duplicate entry"}};
+    for (const auto& [guid, reason] : cases) {
+        sqlite.run_once(fmt::format("UPDATE clients SET guid = '{}' WHERE id = 2", guid));
+        EXPECT_THAT(failure(), StartsWith("Migration failed: Write client id=2: " + reason));
+    }
+    sqlite.run_once(
+        "DELETE FROM clients; INSERT INTO map_config_defaults (map_name) VALUES ('ut4_casa ')");
+    EXPECT_THAT(failure(),
+                HasSubstr("map_config_defaults: Duplicate entry (map_name='ut4_casa ')"));
+}
+
 TEST_F(Migration, can_be_repeated_after_a_failure) {
     source->save_client(Client("G", "anna"));
     sqlite.run_once(

@@ -2,6 +2,8 @@
 
 #include <csignal>
 
+#include "base/log.h"
+#include "base/text.h"
 #include "model/alias.h"
 #include "model/fleet.h"
 #include "model/group.h"
@@ -98,7 +100,8 @@ TEST(MysqlStore, migrates_an_older_database) {
         "CREATE TABLE map_config_defaults (map_name VARCHAR(128) PRIMARY KEY, gametype VARCHAR(16) "
         "NOT NULL DEFAULT '', supported_gametypes VARCHAR(64) NOT NULL DEFAULT '', "
         "default_gametype "
-        "VARCHAR(16), custom_commands TEXT NOT NULL)");
+        "VARCHAR(16), startmessage VARCHAR(255) NOT NULL DEFAULT '', custom_commands TEXT NOT "
+        "NULL)");
     old.run_once(
         "INSERT INTO servers (name, address, port, status) VALUES ('old', 'h', 1, 'online')");
     for (int start = 0; start < 2; ++start) {
@@ -107,6 +110,62 @@ TEST(MysqlStore, migrates_an_older_database) {
         EXPECT_EQ(server.update_interval, 3600u);
         EXPECT_TRUE(server.update_enabled);
     }
+}
+
+TEST(MysqlStore, widens_the_texts_of_an_existing_database_once) {
+    const std::string dsn = test::MariaDb::shared().new_database();
+    const auto id = create_storage(dsn)->save_client(Client("G", "änna"));
+    sql::MysqlConnection old(parse_dsn(dsn));
+    old.run_once(
+        "ALTER TABLE clients MODIFY name VARCHAR(255) NOT NULL DEFAULT '', "
+        "MODIFY greeting VARCHAR(1024) NOT NULL DEFAULT ''");
+
+    const auto store = create_storage(dsn);
+    EXPECT_EQ(found(store->get_client(id)).name, "änna");
+    const std::string text(2000, 'x');
+    store->set_client_greeting(store->save_client(Client("H", text)), text);
+    const Client saved = found(store->get_client_by_guid("H"));
+    EXPECT_EQ(saved.name + saved.greeting, text + text);
+
+    const log::Capture log;
+    create_storage(dsn);
+    EXPECT_THAT(log.text(), Not(HasSubstr("Widening")));
+}
+
+TEST(MysqlStore, the_check_refuses_what_cannot_be_opened_and_creates_nothing) {
+    test::MariaDb& server = test::MariaDb::shared();
+    const std::string dsn = server.new_database();
+    const std::string name = parse_dsn(dsn).database;
+    sql::MysqlConnection administrator(parse_dsn(dsn));
+    const auto address = [&](std::string_view account, std::string_view database) {
+        return fmt::format("mysql://{}@127.0.0.1:{}/{}", account, server.port(), database);
+    };
+    const std::string other = server.new_database();
+    sql::MysqlConnection(parse_dsn(other)).run_once("CREATE TABLE clients (id INT PRIMARY KEY)");
+
+    std::vector<std::pair<std::string, std::string>> cases = {
+        {dsn + "_absent", "Unknown database"},
+        {dsn.substr(0, dsn.size() - name.size()), "No database selected"},
+        {address("quorvane:wrong", name), "Access denied"},
+        {other, "clients"}};
+    const std::vector<std::string> rights = {"SELECT", "INSERT", "UPDATE", "CREATE", "ALTER"};
+    for (const std::string& missing : rights) {
+        std::vector<std::string> granted = rights;
+        std::erase(granted, missing);
+        server.run_as_root(fmt::format("GRANT {} ON {}.* TO no_{}@'%' IDENTIFIED BY 'p'",
+                                       join(granted, ","), name, missing));
+        cases.emplace_back(address("no_" + missing + ":p", name), "denied");
+    }
+
+    EXPECT_NO_THROW(check_storage(dsn));
+    for (const auto& [wrong, reason] : cases) {
+        EXPECT_THAT([text = wrong] { check_storage(text); },
+                    testing::ThrowsMessage<Error>(HasSubstr(reason)))
+            << wrong;
+    }
+    EXPECT_THAT(administrator.all<std::string>("SHOW TABLES"), IsEmpty());
+    create_storage(dsn);
+    EXPECT_NO_THROW(check_storage(dsn));
 }
 
 TEST(MysqlStore, keeps_the_password_out_of_its_errors) {

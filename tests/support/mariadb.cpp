@@ -110,6 +110,10 @@ std::string MariaDb::dsn(std::string_view database) const {
     return fmt::format("mysql://{}:p@ss%3Aw/rd %2541@127.0.0.1:{}/{}", user, port_, database);
 }
 
+void MariaDb::run_as_root(const std::string& statement) const {
+    administrator(port_).run_once(statement);
+}
+
 std::string MariaDb::new_database() {
     const std::string name = fmt::format("test_{}", ++databases_);
     administrator(port_).run_once("CREATE DATABASE " + name);

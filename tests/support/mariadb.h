@@ -29,6 +29,7 @@ public:
     // The same for a reused database whose rows are deleted. Much faster than creating the tables
     // again.
     std::string emptied_database();
+    void run_as_root(const std::string& statement) const;
 
     // Restarts the server with the same data and port, which drops all connections.
     void restart();

@@ -195,9 +195,20 @@ private:
     std::size_t bytes_ = 0;
 };
 
+// MySQL ignores trailing blanks, so the second of two such rows would overwrite the first.
+void refuse_colliding_map_names(Connection& source, std::string_view table) {
+    const auto name = source.one<std::string>(fmt::format(
+        "SELECT MAX(map_name) FROM {} GROUP BY rtrim(map_name) HAVING COUNT(DISTINCT map_name) > 1",
+        table));
+    if (name) throw Error("Write {}: Duplicate entry (map_name='{}')", table, *name);
+}
+
 void copy_table(Connection& source, Connection& target, const Table& table,
                 const std::stop_token& stop) try {
     const std::vector<CopiedColumn> columns = common_columns(source, target, table.name);
+    if (table.name == "map_configs" || table.name == "map_config_defaults") {
+        refuse_colliding_map_names(source, table.name);
+    }
     BatchWriter writer(target, table, columns);
     std::uint64_t count = 0;
     source.for_each_row(fmt::format("SELECT {} FROM `{}`", column_list(columns), table.name),

@@ -1,7 +1,10 @@
 #include "storage/mysql/schema.h"
 
+#include <array>
 #include <string>
+#include <utility>
 
+#include "base/log.h"
 #include "base/text.h"
 #include "storage/seeds.h"
 
@@ -10,7 +13,8 @@ namespace qv::sql {
 namespace {
 
 // The original tables, then the later additions. Every statement runs at every start, which
-// upgrades a database of any version. Strings compare bytewise, as in SQLite.
+// upgrades a database of any version. Strings compare bytewise, as in SQLite, except that MySQL
+// ignores trailing blanks.
 constexpr std::string_view tables = R"(
 CREATE TABLE IF NOT EXISTS `groups` (
     id BIGINT PRIMARY KEY,
@@ -404,7 +408,66 @@ hubs ADD COLUMN update_interval BIGINT NOT NULL DEFAULT 3600;
 hubs ADD COLUMN update_enabled TINYINT NOT NULL DEFAULT 1
 )";
 
+// Free texts that were created as VARCHAR, as table and column. SQLite does not limit their length.
+constexpr auto widened_columns = std::to_array<std::pair<std::string_view, std::string_view>>({
+    {"clients", "name"},
+    {"clients", "greeting"},
+    {"aliases", "alias"},
+    {"chat_messages", "client_name"},
+    {"vote_history", "client_name"},
+    {"vote_history", "vote_type"},
+    {"servers", "name"},
+    {"hubs", "name"},
+    {"map_configs", "startmessage"},
+    {"map_config_defaults", "startmessage"},
+});
+
+// Changing the type rewrites the table, so a column that is wide already is left alone.
+void widen_column(Connection& connection, std::string_view table, std::string_view column) {
+    const auto type = connection.one<std::string>(
+        "SELECT data_type FROM information_schema.columns "
+        "WHERE table_schema = DATABASE() AND table_name = ? AND column_name = ?",
+        table, column);
+    if (type != "varchar") return;
+
+    // Only MariaDB allows this default, and only MariaDB executes the comment.
+    std::string change = fmt::format("MODIFY {} MEDIUMTEXT NOT NULL /*M! DEFAULT '' */", column);
+    // An index on a long text needs a prefix length.
+    const std::string index = fmt::format("idx_{}_{}", table, column);
+    if (connection.one<std::string>(
+            "SELECT index_name FROM information_schema.statistics "
+            "WHERE table_schema = DATABASE() AND table_name = ? AND index_name = ?",
+            table, index)) {
+        change += fmt::format(", DROP KEY {0}, ADD KEY {0} ({1}(255))", index, column);
+    }
+    log::info("Widening a MySQL column", {{"table", table}, {"column", column}});
+    connection.run_once(fmt::format("ALTER TABLE {} {}", table, change));
+}
+
+// The server checks an account's rights before it looks for the table.
+constexpr std::array rights_probes{
+    "CREATE TABLE quorvane_check LIKE quorvane_absent",
+    "ALTER TABLE quorvane_absent ADD COLUMN id INT",
+    "INSERT INTO quorvane_absent (id) VALUES (1) ON DUPLICATE KEY UPDATE id = id",
+};
+
 }  // namespace
+
+void check_mysql(Connection& connection) {
+    for (const char* const probe : rights_probes) {
+        try {
+            connection.run_once(probe);
+        } catch (const StorageError& error) {
+            if (!error.detail.ends_with("doesn't exist")) throw;
+        }
+    }
+    // Foreign keys to these tables need ids of the same type.
+    const auto foreign_table = connection.one<std::string>(
+        "SELECT table_name FROM information_schema.columns WHERE table_schema = DATABASE() "
+        "AND table_name IN ('clients', 'admin_users', 'hubs', 'bug_reports') GROUP BY table_name "
+        "HAVING SUM(column_name = 'id' AND column_type IN ('bigint', 'bigint(20)')) = 0");
+    if (foreign_table) throw Error("the table '{}' belongs to another program", *foreign_table);
+}
 
 void migrate_mysql(Connection& connection) {
     for (const std::string_view table : split(tables, ';')) {
@@ -419,6 +482,7 @@ void migrate_mysql(Connection& connection) {
             if (!trim(error.detail).starts_with("Duplicate")) throw;
         }
     }
+    for (const auto& [table, column] : widened_columns) widen_column(connection, table, column);
     insert_seed_rows(connection);
 }
 

@@ -95,5 +95,13 @@ TEST_F(Pairing, enabling_fails_when_the_token_could_not_work) {
     EXPECT_EQ(post("enable").status, 500);
 }
 
+TEST_F(Pairing, a_failure_to_persist_names_its_step) {
+    const std::filesystem::path file = app.state.config_path;
+    replace_file(file, "[broken");
+    EXPECT_THAT(post("enable").body, HasSubstr("Failed to persist config: parse config: "));
+    std::filesystem::remove(file);
+    EXPECT_THAT(post("disable").body, HasSubstr("Failed to persist config: read config: "));
+}
+
 }  // namespace
 }  // namespace qv::web

@@ -1,6 +1,7 @@
 #include "base/file.h"
 #include "base/log.h"
 #include "base/random.h"
+#include "config/rewrite_error.h"
 #include "net/certificates.h"
 #include "net/sha256.h"
 #include "sync/master/internal_api.h"
@@ -77,11 +78,21 @@ auto run_step_or_500(std::string_view what, Step step) {
     }
 }
 
+// As rewrite_config(), with the failed step in the error's message.
+void rewrite_naming_step(const std::string& path, const std::function<void(Json&)>& change) try {
+    rewrite_config(path, change);
+} catch (const RewriteError& error) {
+    using enum RewriteError::Step;
+    if (error.step == Read) throw Error("read config: {}", error.what());
+    if (error.step == Write) throw Error("write config: {}", error.what());
+    throw Error("parse config: {}", error.what());
+}
+
 // Without a token, quick-connect is switched off.
 void persist_quick_connect(const Call& call, const std::optional<std::string>& token,
                            const std::optional<std::string>& expiry) {
     run_step_or_500("persist config", [&] {
-        rewrite_config(call.app.config_path, [&](Json& file) {
+        rewrite_naming_step(call.app.config_path, [&](Json& file) {
             if (!file.contains("master") || !file["master"].is_object()) {
                 if (token) throw Error("the file has no [master] table");
                 return;

@@ -160,6 +160,13 @@ TEST_F(ManagedServers, invalid_input_is_refused_before_anything_is_queued_or_sto
          "400 Game server port is required"},
         {"PUT", "/config", R"({"address": "a", "port": 1, "rcon_password": ""})",
          "400 RCON password is required"},
+        {"PUT", "/config", R"({"address": " ", "port": 1, "rcon_password": "p"})",
+         "400 Game server address is required"},
+        {"PUT", "/config", R"({"address": "192.0.2.2:27960", "port": 1, "rcon_password": "p"})",
+         "400 address: '192.0.2.2:27960' is not a host name or an IP address"},
+        {"PUT", "/config",
+         R"({"address": "::1", "rcon_ip": "a b", "port": 1, "rcon_password": "p"})",
+         "400 rcon_ip: 'a b' is not a host name or an IP address"},
         {"PUT", "/update-channel", R"({"channel": " Beta "})",
          "400 Invalid channel 'Beta' — expected one of: production, beta, alpha, dev"},
         {"PUT", "/update-interval", R"({"interval_secs": 59})",
@@ -266,7 +273,7 @@ TEST_F(ManagedServers, a_saved_configuration_gets_a_usable_game_log) {
         {" games.log ", "~/.q3a/q3ut4/games.log"}, {" /srv/a.log", " /srv/a.log"}, {" ", nullptr}};
     for (const auto& [sent, expected] : cases) {
         const Json body = {
-            {"address", "192.0.2.2"}, {"port", 1}, {"rcon_password", "p"}, {"game_log", sent}};
+            {"address", "192.0.2.2 "}, {"port", 1}, {"rcon_password", "p"}, {"game_log", sent}};
         EXPECT_EQ(command_result(send("PUT", "/config", body.dump())),
                   "200 Configuration saved and pushed");
         EXPECT_EQ(body_of(send("GET", "/config"))["config"]["game_log"], expected);

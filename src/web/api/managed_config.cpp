@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/log.h"
+#include "base/pattern.h"
 #include "base/text.h"
 #include "plugins/catalog.h"
 #include "sync/master/server_config.h"
@@ -39,6 +40,22 @@ void check_required_fields(const sync::ServerConfigPayload& config) {
     }
     if (config.port == 0) throw CommandFailure(400, "Game server port is required");
     if (config.rcon_password.empty()) throw CommandFailure(400, "RCON password is required");
+}
+
+// Only the form is checked: a name may resolve on the bot's host and not on the master's.
+void check_host_syntax(std::string_view key, const std::string& host) {
+    static const Pattern name(R"(^[\w.-]+$)");
+    static const Pattern ipv6(R"(^(\[)?[[:xdigit:]]*(:[[:xdigit:].]*){2,8}(%[\w.-]+)?(?(1)\])$)");
+    if (name.found_in(host) || ipv6.found_in(host)) return;
+    throw CommandFailure(400, "{}: '{}' is not a host name or an IP address", key, host);
+}
+
+void check_changed_hosts(const GameServer& server, const sync::ServerConfigPayload& config) {
+    const auto stored = sync::readable_config(server).value_or(sync::ServerConfigPayload{});
+    if (config.address != stored.address) check_host_syntax("address", config.address);
+    if (config.rcon_ip && config.rcon_ip != stored.rcon_ip) {
+        check_host_syntax("rcon_ip", *config.rcon_ip);
+    }
 }
 
 // A bare file name refers to the game's default directory. The bot expands the "~".
@@ -82,7 +99,10 @@ Response get_server_config(const Call& call) {
 Response update_server_config(const Call& call) try {
     const auto id = call.id();
     auto config = call.body<sync::ServerConfigPayload>();
+    config.address = std::string(trim(config.address));
+    if (config.rcon_ip) config.rcon_ip = std::string(trim(*config.rcon_ip));
     check_required_fields(config);
+    if (const auto server = call.storage().get_server(id)) check_changed_hosts(*server, config);
     if (config.game_log) config.game_log = normalized_game_log(*config.game_log);
 
     if (!sync::persist_server_config(call.storage(), call.master(), id, config)) {

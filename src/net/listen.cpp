@@ -45,6 +45,25 @@ std::optional<Address> parse(std::string_view text) {
     return address;
 }
 
+// An IPv4 address becomes the IPv6 address that it is mapped to.
+sockaddr_in6 as_ipv6(const Address& address) {
+    if (address.storage.ss_family == AF_INET6) {
+        return reinterpret_cast<const sockaddr_in6&>(address.storage);
+    }
+    const auto& ipv4 = reinterpret_cast<const sockaddr_in&>(address.storage);
+    sockaddr_in6 mapped{};
+    mapped.sin6_port = ipv4.sin_port;
+    mapped.sin6_addr.s6_addr16[5] = 0xFFFF;
+    mapped.sin6_addr.s6_addr32[3] = ipv4.sin_addr.s_addr;
+    return mapped;
+}
+
+// "::" stands for every host, and "0.0.0.0" for every IPv4 host.
+bool includes_host(const in6_addr& host, const in6_addr& other) {
+    if (IN6_IS_ADDR_UNSPECIFIED(&host) || IN6_ARE_ADDR_EQUAL(&host, &other)) return true;
+    return IN6_IS_ADDR_V4MAPPED(&host) && IN6_IS_ADDR_V4MAPPED(&other) && host.s6_addr32[3] == 0;
+}
+
 void check_errno(int result) {
     if (result < 0) throw Error("{}", system_error_text(errno));
 }
@@ -64,6 +83,17 @@ Descriptor bind_reuse(std::string_view text) {
         bind(socket.get(), reinterpret_cast<const sockaddr*>(&address->storage), address->length));
     check_errno(listen(socket.get(), 1024));
     return socket;
+}
+
+bool addresses_overlap(std::string_view a, std::string_view b) {
+    const auto parsed_a = parse(a);
+    const auto parsed_b = parse(b);
+    if (!parsed_a || !parsed_b) return false;
+    const sockaddr_in6 first = as_ipv6(*parsed_a);
+    const sockaddr_in6 second = as_ipv6(*parsed_b);
+    if (first.sin6_port == 0 || first.sin6_port != second.sin6_port) return false;
+    return includes_host(first.sin6_addr, second.sin6_addr) ||
+           includes_host(second.sin6_addr, first.sin6_addr);
 }
 
 std::string address_text(std::string_view host, std::uint16_t port) {

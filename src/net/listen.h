@@ -12,6 +12,9 @@ namespace qv::net {
 // resolved. Throws Error.
 Descriptor bind_reuse(std::string_view address);
 
+// Whether listeners on the two addresses would exclude each other. False if one is invalid.
+bool addresses_overlap(std::string_view a, std::string_view b);
+
 // Formats an address for bind_reuse(). An IPv6 host may be given with or without brackets.
 std::string address_text(std::string_view host, std::uint16_t port);
 

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
+#include <cstdint>
 #include <string>
 
 #include "aibug/fix_runner.h"
@@ -29,6 +31,8 @@ struct AppState {
     LiveFeed& live_feed;
     const int password_cost = 12;           // of new password hashes
     const std::string dummy_password_hash;  // a hash of that cost, checked when a name is unknown
+    // Differs from the configured port when that is 0.
+    mutable std::atomic<std::uint16_t> listening_port = config.web.port;
     mutable RateLimiter bug_submissions{std::max(config.aibug.rate_limit_per_hour, 1u),
                                         std::chrono::hours(1)};
     mutable aibug::FixRunner fix_runner{storage, config.aibug};

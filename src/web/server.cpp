@@ -37,6 +37,7 @@ void start_server(const Services& services, std::stop_token stop) {
          .connection_limit = 1024,
          .buffer_limit = 16 * 1024 * 1024},
         [&](const net::Request& request) { return router.handle(request); });
+    app.listening_port = server.port();
     log::info("Web interface started", {{"address", address}, {"port", server.port()}});
     sleep_for(std::chrono::nanoseconds::max(), stop);
 }

@@ -6,15 +6,20 @@
 #include "base/pattern.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "config/config.h"
 #include "model/accounts.h"
 #include "model/chat.h"
+#include "net/listen.h"
 #include "record/json.h"
 #include "storage/create_storage.h"
 #include "storage/mysql/connection.h"
+#include "storage/sqlite/connection.h"
 #include "support/api_client.h"
 #include "support/environment.h"
 #include "support/eventually.h"
 #include "support/example_server_cfg.h"
+#include "support/fleet.h"
+#include "support/free_port.h"
 #include "support/game_server.h"
 #include "support/mariadb.h"
 #include "support/paths.h"
@@ -28,6 +33,19 @@ namespace {
 using namespace std::chrono_literals;
 using testing::HasSubstr;
 using testing::Not;
+
+// Sets one value, given as "table.key", and expects a refusal that names it and changes nothing.
+void expect_refused(const test::ApiClient& api, const std::string& file, std::string_view key,
+                    const Json& value) {
+    SCOPED_TRACE(fmt::format("{} = {}", key, value.dump()));
+    const std::string before = read_file(file);
+    const auto names = split(key, '.');
+    const auto response = api.put("/config", {{names[0], {{names[1], value}}}});
+    EXPECT_EQ(response.status, 400);
+    EXPECT_THAT(response.body, HasSubstr(fmt::format("Invalid configuration: {}: ", key)));
+    EXPECT_EQ(read_file(file), before);
+    replace_file(file, before);
+}
 
 class Configuration : public testing::Test {
 protected:
@@ -58,7 +76,8 @@ protected:
         ASSERT_TRUE(bot->wait_for("Web interface started", 60s)) << bot->output();
         const std::string output = bot->output();
         const auto port = Pattern(R"(Web interface started.* port=(\d+))").match(output);
-        api = test::ApiClient(fmt::format("http://127.0.0.1:{}/api/v1", port.value()[1]));
+        web_port = parse_number<std::uint16_t>(port.value()[1]).value();
+        api = test::ApiClient(fmt::format("http://127.0.0.1:{}/api/v1", web_port));
     }
 
     test::GameServer game;
@@ -66,6 +85,7 @@ protected:
     const std::string file = directory / "bot.toml";
     const std::string database = "sqlite://" + (directory / "bot.db").string();
     std::optional<test::Program> bot;
+    std::uint16_t web_port = 0;
     test::ApiClient api{""};
 };
 
@@ -113,6 +133,92 @@ TEST_F(Configuration, the_bot_starts_with_what_the_setup_read_from_a_server_cfg)
     EXPECT_TRUE(test::eventually([&] {
         return join(game.commands("tell 3 "), "\n").find("is Guest") != std::string::npos;
     })) << bot->output();
+}
+
+TEST_F(Configuration, a_value_that_would_break_the_next_start_is_refused) {
+    const std::uint16_t taken_port = test::free_port();
+    const Descriptor listener = net::bind_reuse(net::address_text("127.0.0.1", taken_port));
+    const std::string here = "sqlite://" + directory.path().string();
+    sql::SqliteConnection(directory / "other.db").run_once("CREATE TABLE clients (id INTEGER)");
+    const std::string other = read_file(directory / "other.db");
+    const std::pair<std::string_view, Json> cases[] = {
+        {"server.public_ip", "127.0.0.1:27960"},
+        {"server.public_ip", "no such host"},
+        {"server.public_ip", " "},
+        {"server.rcon_ip", "[::1]:27960"},
+        {"server.rcon_ip", ""},
+        {"server.port", "27960"},
+        {"quorvane.database", "quorvane.db"},
+        {"quorvane.database", "postgres://localhost/qv"},
+        {"quorvane.database", "sqlite://"},
+        {"quorvane.database", here},
+        {"quorvane.database", here + "/absent/new.db"},
+        {"quorvane.database", here + "/bot.toml"},
+        {"quorvane.database", here + "/bot.toml/new.db"},
+        {"quorvane.database", here + "/other.db"},
+        {"quorvane.database", here + "/bot.db?mode=ro"},
+        {"quorvane.database", here + "/new.db?mode=ro"},
+        {"quorvane.database", here + "/new.db?mode=rw"},
+        {"quorvane.database", here + "/new.db?mode=fast"},
+        {"quorvane.database", "sqlite:///proc/new.db"},
+        {"quorvane.database", "mysql://qv@127.0.0.1"},
+        {"quorvane.database", "mysql://qv@127.0.0.1:1/qv"},
+        {"web.bind_address", "localhost"},
+        {"web.bind_address", "127.0.0.1:2727"},
+        {"web.bind_address", "203.0.113.77"},
+        {"web.bind_address", ""},
+        {"web.port", taken_port},
+        {"web.port", 65536},
+        {"web.admin_password", std::string("pass\0word", 9)},
+    };
+    ASSERT_NO_FATAL_FAILURE(restart());
+    for (const auto& [key, value] : cases) expect_refused(api, file, key, value);
+    EXPECT_FALSE(std::filesystem::exists(directory / "new.db"));
+    EXPECT_TRUE(read_file(directory / "other.db") == other);
+}
+
+TEST_F(Configuration, the_bot_starts_with_accepted_values) {
+    const std::uint16_t port = test::free_port();
+    rewrite_config(file, [&](Json& root) { root["web"]["port"] = port; });
+    ASSERT_NO_FATAL_FAILURE(restart());
+    const Descriptor listener = net::bind_reuse(net::address_text("127.0.0.2", port));
+    expect_refused(api, file, "web.bind_address", "127.0.0.2");
+
+    const std::string new_database = directory / "new.db";
+    const Json changes = {{"server", {{"public_ip", "127.1 "}}},
+                          {"quorvane", {{"database", " sqlite://" + new_database + " "}}},
+                          {"web", {{"bind_address", "\t::ffff:127.0.0.1"}}}};
+    ASSERT_THAT(api.put("/config", changes).body, HasSubstr("Configuration saved"));
+    EXPECT_FALSE(std::filesystem::exists(new_database));
+
+    ASSERT_NO_FATAL_FAILURE(restart());
+    EXPECT_TRUE(std::filesystem::exists(new_database));
+    EXPECT_THAT(api.get("/server/cvar/mapname").body, HasSubstr("ut4_casa"));
+    EXPECT_EQ(api.put("/config", {{"quorvane", {{"database", database}}}}).status, 200);
+}
+
+TEST_F(Configuration, the_port_that_the_system_chose_counts_as_free) {
+    ASSERT_NO_FATAL_FAILURE(restart());
+    EXPECT_EQ(api.put("/config", {{"web", {{"port", web_port}}}}).status, 200);
+}
+
+TEST(MasterConfiguration, is_checked_for_what_a_master_needs) {
+    test::MasterProcess master;
+    const std::string file = master.config_path();
+    expect_refused(master.api(), file, "quorvane.database", "quorvane.db");
+    expect_refused(master.api(), file, "web.bind_address", "localhost");
+    expect_refused(master.api(), file, "web.port", QuorvaneConfig::from_file(file).master->port);
+    // Nothing listens on this one yet.
+    const std::uint16_t next_port = test::free_port();
+    rewrite_config(file, [&](Json& root) { root["master"]["port"] = next_port; });
+    expect_refused(master.api(), file, "web.port", next_port);
+
+    // Only the bots resolve the address of their master.
+    const Json changes = {{"server", {{"public_ip", "master.invalid"}}}};
+    ASSERT_EQ(master.api().put("/config", changes).status, 200);
+    master.restart();
+    EXPECT_EQ(master.api().get("/config").json()["config"]["server"]["public_ip"],
+              "master.invalid");
 }
 
 TEST_F(Configuration, the_bot_moves_to_mysql_while_players_chat) {

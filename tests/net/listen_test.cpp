@@ -32,6 +32,19 @@ TEST(BindReuse, accepts_addresses_but_not_host_names) {
               "Address already in use (os error 98)");
 }
 
+TEST(AddressesOverlap, needs_the_same_port_and_a_shared_host) {
+    const std::tuple<std::string, std::string, bool> cases[] = {
+        {"127.0.0.1:80", "127.0.0.1:80", true}, {"127.0.0.1:80", "127.0.0.1:81", false},
+        {"127.0.0.1:80", "0.0.0.0:80", true},   {"127.0.0.1:80", "127.0.0.2:80", false},
+        {"127.0.0.1:80", "[::]:80", true},      {"127.0.0.1:80", "[::ffff:127.0.0.1]:80", true},
+        {"[::1]:80", "[0::1]:80", true},        {"[::1]:80", "0.0.0.0:80", false},
+        {"0.0.0.0:0", "0.0.0.0:0", false},      {"localhost:80", "0.0.0.0:80", false}};
+    for (const auto& [a, b, expected] : cases) {
+        EXPECT_EQ(addresses_overlap(a, b), expected) << a << " " << b;
+        EXPECT_EQ(addresses_overlap(b, a), expected) << b << " " << a;
+    }
+}
+
 TEST(AddressText, brackets_ipv6_hosts) {
     EXPECT_EQ(address_text("0.0.0.0", 2727), "0.0.0.0:2727");
     EXPECT_EQ(address_text("::", 2727), "[::]:2727");

@@ -62,12 +62,43 @@ TEST_F(ConfigRoutes, masked_secrets_survive_a_round_trip) {
     EXPECT_EQ(config["quorvane"]["database"], "mysql://qv:********@old:3306/qv");
     EXPECT_EQ(config["master"]["quick_connect_token"], "********");
 
-    config["quorvane"]["database"] = "mysql://qv:********@new:3306/qv";
-    ASSERT_EQ(put(config.dump()).status, 200);
+    test::MariaDb& server = test::MariaDb::shared();
+    server.run_as_root("GRANT ALL ON *.* TO qv@'%' IDENTIFIED BY 'secret@db'");
+    const std::string location =
+        fmt::format("@127.0.0.1:{}/{}", server.port(), parse_dsn(server.new_database()).database);
+    config["quorvane"]["database"] = "mysql://qv:********" + location;
+    ASSERT_EQ(outcome(put(config.dump())), "200 ");
     Json expected = record::to_value(app.config);
-    expected["quorvane"]["database"] = "mysql://qv:secret%40db@new:3306/qv";
+    expected["quorvane"]["database"] = "mysql://qv:secret%40db" + location;
     EXPECT_EQ(record::to_value(QuorvaneConfig::from_file(file)), expected);
     EXPECT_EQ(app.storage->get_audit_log(9, 0).at(0).action, "config_update");
+}
+
+TEST_F(ConfigRoutes, an_empty_secret_is_not_masked) {
+    rewrite_config(file, [](Json& root) {
+        root["server"]["rcon_password"] = "";
+        root["quorvane"]["database"] = "mysql://qv:@old/qv";
+    });
+    const Json saved = Json::parse(app.as("admin").get("/api/v1/config").body)["saved"];
+    EXPECT_EQ(saved["server"]["rcon_password"], "");
+    EXPECT_EQ(saved["quorvane"]["database"], "mysql://qv:@old/qv");
+
+    ASSERT_EQ(put(saved.dump()).status, 200);
+    EXPECT_EQ(QuorvaneConfig::from_file(file).web.jwt_secret, "secret-jwt");
+}
+
+TEST_F(ConfigRoutes, an_unchanged_value_is_not_checked_again) {
+    rewrite_config(file, [](Json& root) {
+        root["server"]["public_ip"] = "no such host ";
+        root["web"].update({{"enabled", true}, {"bind_address", "localhost"}});
+    });
+    Json saved = Json::parse(app.as("admin").get("/api/v1/config").body)["saved"];
+    saved["server"]["port"] = 27961;
+    EXPECT_EQ(outcome(put(saved.dump())), "200 ");
+
+    EXPECT_EQ(outcome(put(R"({"web": {"enabled": false}})")), "200 ");
+    EXPECT_THAT(outcome(put(R"({"web": {"enabled": true}})")),
+                StartsWith("400 Invalid configuration: web.bind_address: "));
 }
 
 TEST_F(ConfigRoutes, reports_the_saved_values_and_whether_they_need_a_restart) {

@@ -76,6 +76,20 @@ TEST_F(FirstRunSetup, creates_no_account_when_the_settings_cannot_be_applied) {
     EXPECT_TRUE(needs_setup());
 }
 
+TEST_F(FirstRunSetup, refuses_an_address_that_would_stop_the_bot) {
+    replace_file(app_.state.config_path, minimal_config);
+    for (const std::string address :
+         {"127.0.0.1:27960", "no such host", "udp://127.0.0.1", " ", ""}) {
+        EXPECT_THAT(error_of(complete({{"server_ip", address}})),
+                    StartsWith("400 Invalid configuration: server.public_ip: "))
+            << address;
+    }
+    EXPECT_EQ(read_file(app_.state.config_path), minimal_config);
+
+    EXPECT_EQ(complete({{"server_ip", " 127.0.0.2 "}}).status, 200);
+    EXPECT_EQ(QuorvaneConfig::from_file(app_.state.config_path).server.public_ip, "127.0.0.2");
+}
+
 TEST_F(FirstRunSetup, simultaneous_completions_create_one_account) {
     constexpr int callers = 8;
     std::latch start(callers);

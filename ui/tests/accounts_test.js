@@ -124,7 +124,11 @@ test('without an account, the set-up creates one and reads the server.cfg', asyn
   await dialog(page).getByRole('button', { name: 'server.cfg' }).click();
   await button(page, 'Read').click();
   await row(page, 'g_logsync').waitFor();
+  await field(page, 'Address').fill('127.0.0.1:27999');
+  await button(page, 'Finish set-up').click();
+  await see(page.getByRole('alert'), 'server.public_ip');
   await checkAppearance(page, 'set-up');
+  await field(page, 'Address').fill('127.0.0.1 ');
   await button(page, 'Finish set-up').click();
   await see(page.getByRole('banner'), 'owner');
   await button(page, 'Restart now').waitFor();

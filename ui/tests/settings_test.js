@@ -32,6 +32,32 @@ test('only changed settings are sent, and they are shown until the restart', asy
   }
 });
 
+test('a setting that would break the next start is refused with its key', async (t) => {
+  const before = fixture.bot.configText();
+  for (const [tab, label, value, key] of [
+    ['server', 'Address', '127.0.0.1:27960', 'server.public_ip'],
+    ['general', 'Database', 'quorvane.db', 'quorvane.database'],
+    ['web', 'Listen address', 'localhost', 'web.bind_address'],
+  ]) {
+    const page = await fixture.open(t, `/settings/${tab}`);
+    await field(page, label).fill(value);
+    await button(page, 'Save').click();
+    await see(page.getByRole('alert'), key);
+    assert.equal(await field(page, label).inputValue(), value);
+    await checkAppearance(page, `settings refused ${tab}`);
+  }
+  assert.equal(fixture.bot.configText(), before);
+});
+
+test('an unset RCON password is shown as empty', async (t) => {
+  const save = (rcon_password) => fixture.bot.api('PUT', '/config', { server: { rcon_password } });
+  await save('');
+  const page = await fixture.open(t, '/settings/server');
+  const shown = await field(page, 'RCON password').inputValue();
+  await save(fixture.game.password);
+  assert.equal(shown, '');
+});
+
 test('a server.cfg is opened, fixed and saved with its comments and line ends', async (t) => {
   const path = join(fixture.game.directory, 'server.cfg');
   writeFileSync(

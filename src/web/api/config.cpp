@@ -6,6 +6,7 @@
 #include "config/rewrite_error.h"
 #include "rcon/variables.h"
 #include "storage/dsn.h"
+#include "web/changed_settings.h"
 #include "web/route.h"
 
 namespace qv::web {
@@ -79,19 +80,23 @@ Failure to_failure(const RewriteError& error) {
     using enum RewriteError::Step;
     if (error.step == Read) return {500, "Cannot read config: {}", error.what()};
     if (error.step == Parse) return {500, "Cannot parse config: {}", error.what()};
-    if (error.step == Validate) return {400, "Invalid configuration: {}", error.what()};
+    if (error.step == Validate) return InvalidSetting(error.what());
     return {500, "Cannot write config: {}", error.what()};
 }
 
+// An empty secret stays empty, so that the form shows that it is not set.
 Json with_secrets_masked(const QuorvaneConfig& config) {
     Json masked = record::to_value(config);
     for (const auto& [name, table] : masked.items()) {
         if (!table.is_object()) continue;
         for (const auto& [key, value] : table.items()) {
-            if (is_secret(name, key) && !value.is_null()) value = hidden;
+            if (is_secret(name, key) && !text_at(table, key).value_or("").empty()) value = hidden;
         }
     }
-    masked["quorvane"]["database"] = replace_dsn_password(config.quorvane.database, hidden);
+    const std::string& database = config.quorvane.database;
+    if (!dsn_password(database).value_or("").empty()) {
+        masked["quorvane"]["database"] = replace_dsn_password(database, hidden);
+    }
     return masked;
 }
 
@@ -123,8 +128,11 @@ Response update_config(const Call& call) {
     Json changes = body.is_object() ? *json_to_toml(body) : Json::object();
     try {
         rewrite_config(call.app.config_path, [&](Json& file) {
+            const Json before = file;
             unmask_database(changes, file, call.app.config);
             merge(file, changes);
+            trim_changed_addresses(before, file);
+            check_changed_settings(call.app, before, file);
         });
     } catch (const RewriteError& error) {
         throw to_failure(error);

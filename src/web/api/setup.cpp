@@ -11,6 +11,7 @@
 #include "gamefiles/game_file.h"
 #include "gamefiles/paths.h"
 #include "model/accounts.h"
+#include "web/changed_settings.h"
 #include "web/passwords.h"
 #include "web/route.h"
 #include "web/store_reads.h"
@@ -91,10 +92,19 @@ Json settings_patch(const CompleteSetupRequest& body) {
     return patch;
 }
 
-void check_patch_applies(const std::string& config_path, const Json& patch) try {
-    Json document = parse_toml_document(read_file(config_path));
-    document.merge_patch(patch);
-    QuorvaneConfig::from_text(toml_text(document));
+void apply_patch(Json& file, const Json& patch) {
+    const Json before = file;
+    file.merge_patch(patch);
+    trim_changed_addresses(before, file);
+}
+
+void check_patch_applies(const AppState& app, const Json& patch) try {
+    const Json before = parse_toml_document(read_file(app.config_path));
+    Json after = before;
+    apply_patch(after, patch);
+    check_changed_settings(app, before, after);
+} catch (const InvalidSetting&) {
+    throw;
 } catch (const Error& error) {
     throw Failure(500, "Cannot update the configuration file: {}", error.what());
 }
@@ -143,13 +153,13 @@ Response complete_setup(const Call& call) {
 
     // The account closes these routes, so the settings are checked before it is created.
     const Json patch = settings_patch(body);
-    if (!patch.is_null()) check_patch_applies(call.app.config_path, patch);
+    if (!patch.is_null()) check_patch_applies(call.app, patch);
     save_first_user(call, user);
 
     CompleteSetupResponse response{.message = "Setup complete! You can now log in."};
     try {
         if (!patch.is_null()) {
-            rewrite_config(call.app.config_path, [&](Json& file) { file.merge_patch(patch); });
+            rewrite_config(call.app.config_path, [&](Json& file) { apply_patch(file, patch); });
         }
     } catch (const Error& error) {
         log::warn("Setup: failed to save the settings", {{"error", error.what()}});

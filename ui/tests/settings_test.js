@@ -5,8 +5,14 @@ import { test } from 'node:test';
 
 import { button, checkAppearance, dialog, field, fill, link, row, see } from './support/page.js';
 import { standaloneFixture } from './support/standalone.js';
+import { eventually } from './support/wait.js';
 
 const fixture = standaloneFixture();
+
+function isOnScreen(element) {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+}
 
 test('only changed settings are sent, and they are shown until the restart', async (t) => {
   const page = await fixture.open(t, '/settings/server');
@@ -40,9 +46,11 @@ test('a setting that would break the next start is refused with its key', async 
     ['web', 'Listen address', 'localhost', 'web.bind_address'],
   ]) {
     const page = await fixture.open(t, `/settings/${tab}`);
+    await page.setViewportSize({ width: 390, height: 600 });
     await field(page, label).fill(value);
-    await button(page, 'Save').click();
+    await field(page, label).press('Enter');
     await see(page.getByRole('alert'), key);
+    await eventually(() => page.getByRole('alert').evaluate(isOnScreen));
     assert.equal(await field(page, label).inputValue(), value);
     await checkAppearance(page, `settings refused ${tab}`);
   }

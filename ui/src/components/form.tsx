@@ -27,6 +27,11 @@ export interface FormProps<Values extends FieldValues, Result> {
   children: ReactNode; // the fields of fields.tsx; useFormContext() works here
 }
 
+// The buttons stay in view on a long form, so its end may be off the screen when it is submitted.
+function scrollIntoView(element: HTMLElement | null) {
+  element?.scrollIntoView({ block: 'center' });
+}
+
 // A form that keeps its input after an error, shows the server's message, and warns before unsaved
 // changes are lost. Validation is the browser's: `required`, `min`, `pattern` and so on.
 export function Form<Values extends FieldValues, Result>(props: FormProps<Values, Result>) {
@@ -72,7 +77,11 @@ export function Form<Values extends FieldValues, Result>(props: FormProps<Values
     <FormProvider {...form}>
       <form className="form" onSubmit={form.handleSubmit(submit)}>
         {props.children}
-        {error && <Notice tone="danger">{error}</Notice>}
+        {error && (
+          <div ref={scrollIntoView}>
+            <Notice tone="danger">{error}</Notice>
+          </div>
+        )}
         {busy && props.progress && <Notice>{props.progress}</Notice>}
         <div className="form-actions" data-changed={hasChanges}>
           <Button type="submit" variant={props.submitVariant ?? 'primary'} busy={busy}>

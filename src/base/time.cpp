@@ -170,10 +170,6 @@ std::string sql_time(Time time) {
     return format_date_time(time, "{:04}-{:02}-{:02} {:02}:{:02}:{:02}");
 }
 
-std::string time_digits(Time time) {
-    return format_date_time(time, "{:04}{:02}{:02}{:02}{:02}{:02}");
-}
-
 std::optional<Time> parse_rfc3339(std::string_view text, std::string* error) {
     Reader reader(text);
     DateTime parsed = read_date_time(reader, "Tt ");

@@ -25,8 +25,6 @@ std::string rfc3339(Time time);
 std::string rfc3339_offset(Time time);
 // "2025-01-31 18:04:05", the form of most stored times; fractions are dropped.
 std::string sql_time(Time time);
-// "20250131180405".
-std::string time_digits(Time time);
 
 // Parses an RFC 3339 timestamp with Z or a numeric offset. On failure it returns nullopt and sets
 // `error`, if given, to one of the messages that peers expect:

@@ -72,20 +72,11 @@ std::optional<EventId> EventRegistry::get_id(std::string_view key) const {
     return entries_[position->second].id;
 }
 
-const EventRegistry::Entry* EventRegistry::find(EventId id) const {
+std::string_view EventRegistry::get_key(EventId id) const {
     // Ids only increase, so the entries are sorted by id.
     const auto entry = std::ranges::lower_bound(entries_, id, {}, &Entry::id);
-    return entry != entries_.end() && entry->id == id ? &*entry : nullptr;
-}
-
-std::string_view EventRegistry::get_key(EventId id) const {
-    const Entry* entry = find(id);
-    return entry ? std::string_view(entry->key) : std::string_view();
-}
-
-std::string_view EventRegistry::get_name(EventId id) const {
-    const Entry* entry = find(id);
-    return entry ? std::string_view(entry->name) : std::string_view();
+    if (entry == entries_.end() || entry->id != id) return {};
+    return entry->key;
 }
 
 bool EventRegistry::is(const Event& event, EventKey key) const {

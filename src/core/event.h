@@ -83,7 +83,6 @@ public:
     std::optional<EventId> get_id(std::string_view key) const;
     // The key of a type; empty when no key has it. Valid as long as the registry.
     std::string_view get_key(EventId id) const;
-    std::string_view get_name(EventId id) const;
     bool is(const Event& event, EventKey key) const;
 
     // Creates an event. Throws Error for an unknown key.
@@ -97,7 +96,6 @@ private:
         std::string key;
         std::string name;
     };
-    const Entry* find(EventId id) const;
 
     std::map<std::string, std::size_t, std::less<>> by_key_;
     std::vector<Entry> entries_;

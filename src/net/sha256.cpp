@@ -32,12 +32,6 @@ std::string Sha256::hex_digest() const {
     return fmt::format("{:02x}", fmt::join(digest, ""));
 }
 
-std::string sha256_hex(std::string_view data) {
-    Sha256 hash;
-    hash.update(data);
-    return hash.hex_digest();
-}
-
 std::string sha256_hex_of_file(const std::filesystem::path& path) {
     const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
     if (!file) throw Error(system_error_text(errno));

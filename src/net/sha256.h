@@ -22,7 +22,6 @@ private:
     std::unique_ptr<evp_md_ctx_st, void (*)(evp_md_ctx_st*)> context_;
 };
 
-std::string sha256_hex(std::string_view data);
 // Reads the file in constant memory. Throws Error with the system's message.
 std::string sha256_hex_of_file(const std::filesystem::path& path);
 

@@ -143,13 +143,6 @@ void SqlStorage::set_client_greeting(Id client_id, std::string_view greeting) {
     database_.update("clients", {{"greeting", greeting}, {"time_edit", now()}}, client_id);
 }
 
-void SqlStorage::set_client_login(Id client_id, std::string_view login,
-                                  std::string_view password_hash) {
-    database_.update("clients",
-                     {{"login", login}, {"password", password_hash}, {"time_edit", now()}},
-                     client_id);
-}
-
 bool SqlStorage::claim_ownership(Id client_id) {
     const std::uint64_t owner = bits_of_level(level::owner);
     // The subquery is wrapped in a derived table because MySQL cannot read the table being written.

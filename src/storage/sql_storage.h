@@ -31,8 +31,6 @@ public:
     void save_client_sighting(const Client& client) override;
     void set_client_group_bits(Id client_id, std::uint64_t group_bits) override;
     void set_client_greeting(Id client_id, std::string_view greeting) override;
-    void set_client_login(Id client_id, std::string_view login,
-                          std::string_view password_hash) override;
     bool claim_ownership(Id client_id) override;
     void save_alias(Id client_id, std::string_view alias) override;
     std::vector<Alias> get_aliases(Id client_id) override;

@@ -107,8 +107,6 @@ public:
     virtual void save_client_sighting(const Client& client) = 0;
     virtual void set_client_group_bits(Id client_id, std::uint64_t group_bits) = 0;
     virtual void set_client_greeting(Id client_id, std::string_view greeting) = 0;
-    virtual void set_client_login(Id client_id, std::string_view login,
-                                  std::string_view password_hash) = 0;
     // Gives the player the highest level if no stored player has it yet; false otherwise.
     virtual bool claim_ownership(Id client_id) = 0;
     virtual void save_alias(Id client_id, std::string_view alias) = 0;

@@ -61,7 +61,6 @@ TEST(Time, formats_times_for_database_columns) {
     const Time time = parse_rfc3339("1969-12-31T23:59:58.250Z").value();
     EXPECT_EQ(sql_time(time), "1969-12-31 23:59:58");
     EXPECT_EQ(rfc3339_offset(time), "1969-12-31T23:59:58.250+00:00");
-    EXPECT_EQ(time_digits(time), "19691231235958");
     EXPECT_EQ(unix_seconds(time), -2);
     EXPECT_EQ(parse_sql_time("1969-12-31 23:59:58"), from_unix_seconds(-2));
     for (const char* text : {"1969-12-31T23:59:58", "1969-12-31 23:59", "1969-12-31 23:59:58Z"}) {

@@ -14,12 +14,10 @@ TEST(EventRegistry, maps_keys_and_types_both_ways) {
     EXPECT_EQ(events.get_id("EVT_CLIENT_SPAWN")->value, first.value + 55);
     EXPECT_EQ(events.get_id("evt_client_say"), std::nullopt);
     EXPECT_EQ(events.get_key({first.value + 21}), "EVT_CLIENT_KILL_TEAM");
-    EXPECT_EQ(events.get_name({first.value + 21}), "Client Team Kill");
     EXPECT_EQ(events.get_key({0}), "");
     EXPECT_EQ(events.get_key({first.value + 56}), "");
 
     EXPECT_EQ(events.create_event("EVT_EXIT", "Another name"), first);
-    EXPECT_EQ(events.get_name(first), "Program Exit");
     const EventId own = events.create_event("EVT_OWN", "Own");
     EXPECT_EQ(events.get_key(own), "EVT_OWN");
 }

@@ -81,9 +81,12 @@ TEST_P(EveryStore, refuses_a_second_player_with_the_same_guid) {
 TEST_P(EveryStore, a_sighting_preserves_other_fields) {
     const auto id = add_player("anna");
     Client live = found(store->get_client(id));
+    Client with_login = live;
+    with_login.login = "anna";
+    with_login.password = "hash";
+    store->save_client(with_login);
     store->set_client_group_bits(id, 64);
     store->set_client_greeting(id, "welcome back");
-    store->set_client_login(id, "anna", "hash");
 
     live.name = "";
     live.ip = "10.0.0.1";

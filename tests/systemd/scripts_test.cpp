@@ -8,7 +8,6 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "host/drop_in_text.h"
-#include "net/sha256.h"
 #include "support/environment.h"
 #include "support/game_server.h"
 #include "support/paths.h"
@@ -401,7 +400,7 @@ protected:
         auto game =
             std::make_unique<GameServer>(GameServerOptions{.password = "secret", .log = file(log)});
         game->join(
-            3, {.name = player, .guid = net::sha256_hex(player).substr(0, 32), .team = Team::Red});
+            3, {.name = player, .guid = fmt::format("GUID-{}", player), .team = Team::Red});
         successful(api.put(server + "/config", {{"address", "127.0.0.1"},
                                                 {"port", game->port()},
                                                 {"rcon_password", "secret"},

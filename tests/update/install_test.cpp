@@ -95,8 +95,9 @@ TEST_F(Update, keeps_the_old_build_when_the_disk_is_full) {
 
 TEST_F(Update, refuses_a_build_that_cannot_start) {
     for (const std::string content : {"#!/bin/sh\nexit 127\n", "#!/missing/interpreter\n"}) {
-        replace_file(server_.directory() / "broken", content);
-        expect_failure({server_.url() + "/broken", net::sha256_hex(content)}, Stage::Apply,
+        const auto build = server_.directory() / "broken";
+        replace_file(build, content);
+        expect_failure({server_.url() + "/broken", net::sha256_hex_of_file(build)}, Stage::Apply,
                        "cannot start on this host");
     }
 }

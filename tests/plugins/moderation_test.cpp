@@ -24,7 +24,7 @@ using namespace std::chrono_literals;
 
 TEST(SpamControl, warns_for_flooding_and_repetition) {
     BotGame game{
-        {{.name = "spamcontrol", .settings = Json{{"max_messages", 4}, {"time_window_secs", 1}}}}};
+        {{.name = "spamcontrol", .settings = Json{{"max_messages", 4}, {"time_window_secs", 3600}}}}};
     const std::string slow_down = "tell 3 ^1Spam warning: slow down!";
     const std::string stop_repeating = "tell 3 ^1Spam warning: stop repeating!";
     game.join(3, "Rico");
@@ -33,6 +33,13 @@ TEST(SpamControl, warns_for_flooding_and_repetition) {
     EXPECT_THAT(game.say(3, "hi"), ElementsAre(stop_repeating));
     EXPECT_THAT(game.say(3, "hi"), IsEmpty());
     EXPECT_THAT(game.say(3, "anybody here?"), ElementsAre(slow_down));
+}
+
+TEST(SpamControl, counts_only_the_messages_within_the_window) {
+    BotGame game{
+        {{.name = "spamcontrol", .settings = Json{{"max_messages", 1}, {"time_window_secs", 1}}}}};
+    game.join(3, "Rico");
+    EXPECT_THAT(game.say(3, "hi"), IsEmpty());
     std::this_thread::sleep_for(1s);
     EXPECT_THAT(game.say(3, "hello"), IsEmpty());
 }

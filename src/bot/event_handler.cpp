@@ -42,7 +42,7 @@ void split_chat_after_name(Event& event, const Clients& clients) {
 }
 
 // Whether the userinfo logged at a connect replaces what "dumpuser" reported. That reply is newer:
-// the player may have changed his GUID since, or left the slot to someone else.
+// the player may have changed their GUID since, or left the slot to someone else.
 bool overrules(const PlayerInfo& logged, const Client& reported) {
     return is_other_player(reported, logged) || (reported.guid.empty() && !logged.guid.empty());
 }
@@ -183,8 +183,8 @@ void EventHandler::on_account(const std::string& cid, const std::string& account
     }
 }
 
-// A player can put anything into his userinfo at any time. Only the first line of a connection
-// counts, and only for his identity.
+// A player can put anything into their userinfo at any time. Only the first line of a connection
+// counts, and only for their identity.
 void EventHandler::on_client_userinfo(const std::string& cid, const UserInfo& pairs) {
     const auto player = bot_.clients.get_by_cid(cid);
     if (awaiting_userinfo_.erase(cid) == 0 || !player) return;

@@ -26,7 +26,7 @@ void merge_info(Client& player, const PlayerInfo& info) {
     if (!info.gear.empty()) player.gear = info.gear;
 }
 
-// Inserts a new player. If another writer inserted him first, returns that row.
+// Inserts a new player. If another writer inserted the player first, returns that row.
 std::optional<Client> insert(Storage& storage, Client player, const IdentifyOptions& options) {
     try {
         player.id = storage.save_client(player);
@@ -65,7 +65,7 @@ void save_sighting(Storage& storage, const Client& player, const IdentifyOptions
     }
     try {
         Client reported = player;
-        reported.last_visit.reset();  // written when he leaves
+        reported.last_visit.reset();  // written when the player leaves
         storage.save_client_sighting(reported);
     } catch (const std::exception& error) {
         log::error(options.save_failed, {{"error", error.what()}});
@@ -133,7 +133,7 @@ void add_player(const BotContext& bot, const std::string& cid, Client player) {
         refresh_record(live, player);
         live.awaits_reconnect = false;
     };
-    // The update fails when the poller has just removed him as lost in a server crash.
+    // The update fails when the poller has just removed the player as lost in a server crash.
     if (is_same_player && bot.clients.update_same(cid, previous->serial, refresh)) return;
     remove_player(bot, cid);
     bot.clients.connect(cid, std::move(player));

@@ -21,8 +21,8 @@ struct IdentifyOptions {
     bool saves_sighting = true;
 };
 
-// Returns the player's stored record, inserted if he is new, merged with what the game reports and
-// marked if he is banned. Saves the reported values and counts the name as an alias. Never throws:
+// Returns the player's stored record, inserted if new, merged with what the game reports and
+// marked if banned. Saves the reported values and counts the name as an alias. Never throws:
 // without a GUID, or after a store error, the result has id 0 and the poller tries again.
 Client identify(Storage& storage, const PlayerInfo& info, const IdentifyOptions& options);
 
@@ -41,15 +41,15 @@ PlayerInfo with_validated_account(PlayerInfo info, const std::optional<Client>& 
 // Whether the info describes someone else: a slot can change hands while the bot lags.
 bool is_other_player(const Client& player, const PlayerInfo& info);
 
-// Puts an identified player into the table. If he is in that slot already, he keeps his connection
-// state, such as plugin variables and his level mask.
+// Puts an identified player into the table. One who is in that slot already keeps their connection
+// state, such as plugin variables and the level mask.
 void add_player(const BotContext& bot, const std::string& cid, Client player);
 
-// Removes the slot's player from the table and stores the time of his last visit.
+// Removes the slot's player from the table and stores the time of their last visit.
 void remove_player(const BotContext& bot, std::string_view cid);
 void save_last_visit(Storage& storage, const Client& player);
 
-// Replaces a connected player's record with a newer one, keeping his connection state.
+// Replaces a connected player's record with a newer one, keeping their connection state.
 void refresh_record(Client& live, Client record);
 
 }  // namespace qv

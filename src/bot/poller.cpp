@@ -72,7 +72,7 @@ void Poller::check_present_player(const Client& player, const StatusPlayer& row)
         live.ping = row.ping;
     });
     if (player.id <= 0) {
-        // The store failed when he joined. His promotion triggers the ban check.
+        // The store failed when the player joined. The promotion triggers the ban check.
         if (player.guid.empty()) return;
         return promote(player, {.cid = *player.cid,
                                 .name = player.name,
@@ -136,7 +136,7 @@ void Poller::promote(const Client& player, const PlayerInfo& info) {
     if (!is_promoted) return;
     log::info("Poller: promoted late-guid client to DB",
               {{"cid", *player.cid}, {"id", record.id}, {"guid", record.guid}});
-    // The plugins, above all the ban check, have not seen his record yet.
+    // The plugins, above all the ban check, have not seen this record yet.
     publish_(bot_.event_registry.make("EVT_CLIENT_AUTH", Empty{}, slot_number(*player.cid)));
 }
 

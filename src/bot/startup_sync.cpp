@@ -19,7 +19,7 @@ constexpr IdentifyOptions sync_options{"Startup sync: get_client_by_guid failed"
                                        "Startup sync: failed to save client",
                                        "Startup sync: failed to save client auth"};
 
-// The player's userinfo. Without a reply, what the status row shows: the poller asks for his GUID
+// The player's userinfo. Without a reply, what the status row shows: the poller asks for the GUID
 // later. Nothing when the reply has no GUID, as for the game's bots.
 std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& row) {
     try {
@@ -44,7 +44,7 @@ void register_player(const BotContext& bot, const StatusPlayer& row) {
     const std::optional<Client> known = bot.clients.get_by_cid(row.slot);
     if (known && !known->guid.empty()) {
         // While the log reports every connect, a different GUID from the same address means that
-        // the player has changed it. His first one stays.
+        // the player has changed it. The first one stays.
         const bool keeps_guid =
             log_position > 0 ? bot.clients.slots()->still_holds(*known) : info->guid.empty();
         if (keeps_guid && known->ip == ip_address(info->ip)) info->guid = known->guid;

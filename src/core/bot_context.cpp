@@ -84,7 +84,7 @@ Penalty ban_penalty(PenaltyType type, const Client& player, std::string_view rea
 }
 
 // The game server keeps no bans. Only the stored penalty keeps the player out, so it must exist
-// before he can reconnect.
+// before the player can reconnect.
 bool store_ban(const BotContext& bot, const Client& player, const Penalty& penalty) {
     bool is_stored = false;
     try {
@@ -97,7 +97,7 @@ bool store_ban(const BotContext& bot, const Client& player, const Penalty& penal
     }
     const auto mark = [](Client& live) { live.banned = true; };
     bot.clients.update_same(cid_of(player), player.serial, mark);
-    // He may hold a second slot, from which the poller removes him.
+    // The player may hold a second slot, from which the poller removes them.
     if (is_stored) bot.clients.update_by_id(player.id, mark);
     return is_stored;
 }

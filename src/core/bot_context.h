@@ -24,7 +24,7 @@ struct BotControls {
 };
 
 struct BanResult {
-    // False when the player has no database id or the store failed: he was only kicked.
+    // False when the player has no database id or the store failed: they were only kicked.
     bool stored = false;
     Delivery kick = Delivery::queued;
 };
@@ -35,7 +35,7 @@ struct BanResult {
 // throws Error when the exchange fails (RconPasswordError for a wrong password). Silence is not an
 // error. Plugins get a queued() copy, whose actions return at once.
 //
-// An action on a player is cancelled if he has left his slot by the time it would be sent. The
+// An action on a player is cancelled if they have left their slot by the time it would be sent. The
 // overloads that take a slot act on whoever the player table has there now.
 struct BotContext {
     const RconClient& rcon;
@@ -70,7 +70,7 @@ struct BotContext {
     void message(std::string_view cid, std::string_view text) const;
     void bigtext(std::string_view text) const;
 
-    // Publishes the kick as an event and removes the player. Discards his queued messages, except
+    // Publishes the kick as an event and removes the player. Discards their queued messages, except
     // those of this batch, which give the reason. Only Delivery::answered confirms the kick; an
     // unanswered one has been repeated once and logged at WARN. Stores nothing.
     Delivery kick(const Client& player, std::string_view reason) const;

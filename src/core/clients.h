@@ -23,7 +23,7 @@ class Clients {
 public:
     using Change = std::function<void(Client&)>;
 
-    // Puts the player into the slot, replacing its occupant. Returns his connection serial.
+    // Puts the player into the slot, replacing its occupant. Returns the connection serial.
     std::uint64_t connect(std::string_view cid, Client client);
     std::optional<Client> disconnect(std::string_view cid);
     // As disconnect(), but only if the predicate, which runs under the lock, accepts the player.

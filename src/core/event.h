@@ -51,7 +51,7 @@ std::string debug_text(const EventData& data);
 // Details of an event's log line that only the bot's own bookkeeping uses.
 struct LogOrigin {
     std::uint64_t position = 0;  // counts the events read from the log; 0 for other events
-    // The userinfo was sent by the player himself (ClientUserinfo) and can hold any key.
+    // The userinfo was sent by the player (ClientUserinfo) and can hold any key.
     bool is_client_userinfo = false;
     // "name: text" of a chat line, until the event handler has split it after the known name.
     std::string chat_line;

@@ -35,7 +35,7 @@ void SlotTracker::map_started() {
 void SlotTracker::connected(std::int64_t number) {
     const std::lock_guard lock(mutex_);
     Slot& slot = slots_[number];
-    // A map start reconnects every player once. Whether it is the same one shows in his userinfo.
+    // A map start reconnects every player once. Whether it is the same one shows in the userinfo.
     const bool follows_map_start = slot.connected_at < map_started_at_;
     if (!follows_map_start) slot.vacated_at = position_;
     slot.connected_at = position_;

@@ -34,7 +34,7 @@ public:
 
     // The position of the newest event read; 0 before the first.
     std::uint64_t position() const;
-    // Whether a player from the table still holds his slot.
+    // Whether a player from the table still holds their slot.
     bool still_holds(const Client& player) const;
 
 private:

@@ -15,7 +15,7 @@ struct Environment {
     std::vector<UrtMirror> mirrors;
     std::vector<std::string> ip_echo_services;  // each answers a GET with the caller's address
 
-    // The first mirror is on the update server, so that an operator can serve the game himself.
+    // The first mirror is on the update server, so that an operator can serve the game.
     static Environment standard(std::string_view update_url);
 };
 

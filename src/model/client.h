@@ -51,9 +51,9 @@ struct Client {
     std::optional<std::string> cid;  // slot
     std::uint64_t serial = 0;        // identifies the connection; survives map changes
     bool connected = true;
-    std::uint64_t log_position = 0;  // of the game log when he was identified; see SlotTracker
-    bool banned = false;             // he is about to be removed, and his commands are ignored
-    bool awaits_reconnect = false;   // a map has started and he has not reconnected yet
+    std::uint64_t log_position = 0;  // of the game log at identification; see SlotTracker
+    bool banned = false;             // about to be removed; their commands are ignored
+    bool awaits_reconnect = false;   // has not reconnected since the map started
     Team team = Team::Unknown;
     std::int32_t score = 0;
     std::uint32_t ping = 0;

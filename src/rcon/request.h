@@ -25,7 +25,7 @@ enum class Delivery : std::uint8_t {
     queued,      // the caller did not wait for the outcome
     answered,    // the server acknowledged it
     unanswered,  // sent, but the server stayed silent
-    cancelled,   // not sent, usually because the player has left his slot
+    cancelled,   // not sent, usually because the player has left their slot
 };
 
 // How a command is queued. The defaults suit a caller that waits for the outcome.

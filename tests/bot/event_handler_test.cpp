@@ -46,7 +46,7 @@ TEST_F(EventHandling, identifies_a_new_player_and_stores_him_once) {
     EXPECT_EQ(stored->name, "Rico");
     EXPECT_EQ(stored->ip, "10.0.0.5");
     EXPECT_EQ(stored->auth, "rico_acc");
-    EXPECT_FALSE(stored->last_visit) << "he has not left yet";
+    EXPECT_FALSE(stored->last_visit) << "the player has not left yet";
     EXPECT_EQ(clients.get_by_cid("3")->id, stored->id);
 
     handle("EVT_CLIENT_DISCONNECT");

@@ -177,7 +177,7 @@ TEST_F(ClientBot, a_player_group_gives_rights_on_its_server_only) {
     fleet_store_->set_server_player_groups(alpha.id(), {group});
     EXPECT_TRUE(eventually([&] { return has_level(game_, level::admin); }));
 
-    // A push that has the second player was made after the first one got his rights.
+    // A push that has the second player was made after the first one got their rights.
     game_.join(2, {.name = "Ana", .guid = "ANA"});
     ASSERT_TRUE(eventually([&] { return fleet_store_->get_client_by_guid("ANA").has_value(); }));
     EXPECT_EQ(fleet_store_->get_client_by_guid("RICO")->group_bits, 0U);

@@ -12,7 +12,8 @@ namespace {
 TEST(Sha256, continues_after_a_digest) {
     Sha256 hash;
     hash.update("a");
-    EXPECT_EQ(hash.hex_digest(), "ca978112ca1bbdcafac231b39a23dc4da786eff8147c4e72b9807785afee48bb");
+    EXPECT_EQ(hash.hex_digest(),
+              "ca978112ca1bbdcafac231b39a23dc4da786eff8147c4e72b9807785afee48bb");
     hash.update("bc");
     EXPECT_EQ(hash.hex_digest(),
               "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");

@@ -235,7 +235,7 @@ TEST(Follow, reports_player_activity_to_moderators) {
     EXPECT_THAT(kill(game, 3, 2), is_report("^7was killed by ^2Ana"));
     EXPECT_THAT(game.play([](GameServer& server) { server.change_team(2, Team::Blue); }),
                 is_report("^7changed team to ^3Blue"));
-    EXPECT_THAT(kill(game, 2, 3), is_report("^7killed ^2Ana")) << "his team mate";
+    EXPECT_THAT(kill(game, 2, 3), is_report("^7killed ^2Ana")) << "a team mate";
     EXPECT_THAT(game.leave(2), is_report("^7disconnected"));
     game.join(2, "Rico");
     game.leave(1);

@@ -39,7 +39,7 @@ public:
     Commands happen(Event event);
 
     // Unless a GUID is given, it is derived from the name, so the same name is the same player. A
-    // level above 0 is stored before he joins.
+    // level above 0 is stored before the player joins.
     Commands join(int slot, const char* name, std::uint32_t level = 0);
     Commands join(int slot, GamePlayer player, std::uint32_t level = 0);
     Commands leave(int slot);

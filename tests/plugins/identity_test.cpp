@@ -1,4 +1,4 @@
-// A player cannot choose who he is, and penalties hit the right player.
+// A player cannot choose who they are, and penalties hit the right player.
 
 #include <gmock/gmock.h>
 

@@ -23,8 +23,8 @@ using namespace std::chrono_literals;
 // Chat
 
 TEST(SpamControl, warns_for_flooding_and_repetition) {
-    BotGame game{
-        {{.name = "spamcontrol", .settings = Json{{"max_messages", 4}, {"time_window_secs", 3600}}}}};
+    BotGame game{{{.name = "spamcontrol",
+                   .settings = Json{{"max_messages", 4}, {"time_window_secs", 3600}}}}};
     const std::string slow_down = "tell 3 ^1Spam warning: slow down!";
     const std::string stop_repeating = "tell 3 ^1Spam warning: stop repeating!";
     game.join(3, "Rico");
@@ -164,7 +164,7 @@ TEST(Makeroom, kicks_one_player_for_an_admin) {
     game.join(4, "Boss", level::super_admin);
     EXPECT_THAT(game.join(5, "Bob"), IsEmpty());
     game.leave(5);
-    // The second "EVT_CLIENT_AUTH", for his account, must not kick another player.
+    // The second "EVT_CLIENT_AUTH", for the account, must not kick another player.
     EXPECT_THAT(game.join(5, {.name = "Chief", .auth = "chief"}, level::moderator),
                 ElementsAre("tell 2 ^1Server is full. Making room for an admin.", "clientkick 2"));
     game.join(2, "Rico");

@@ -71,7 +71,7 @@ TEST_F(Censor, logs_skipped_patterns) {
 
 TEST(BannedNames, are_refused_whatever_their_colours) {
     BotGame game{{{.name = "censorurt"}}};
-    // Kicked once, although his account causes a second "EVT_CLIENT_AUTH".
+    // Kicked once, although the account causes a second "EVT_CLIENT_AUTH".
     EXPECT_THAT(game.join(3, {.name = "The ^1N^2a^3zi", .auth = "nazi"}),
                 ElementsAre("clientkick 3"));
     EXPECT_THAT(game.penalties("The ^1N^2a^3zi"),
@@ -117,7 +117,7 @@ TEST_F(NameChecker, rejects_duplicate_names) {
     game.join(5, "Ana");
     EXPECT_THAT(rename(game, 5, "BOB"),
                 ElementsAre("tell 5 ^1Duplicate player name", "clientkick 5"));
-    // His game crashed, and the server still shows him in his old slot.
+    // The game crashed, and the server still shows the player in the old slot.
     EXPECT_THAT(game.join(6, "Bob"), IsEmpty());
 }
 

@@ -399,8 +399,7 @@ protected:
         create_directories(file(log).parent_path());
         auto game =
             std::make_unique<GameServer>(GameServerOptions{.password = "secret", .log = file(log)});
-        game->join(
-            3, {.name = player, .guid = fmt::format("GUID-{}", player), .team = Team::Red});
+        game->join(3, {.name = player, .guid = fmt::format("GUID-{}", player), .team = Team::Red});
         successful(api.put(server + "/config", {{"address", "127.0.0.1"},
                                                 {"port", game->port()},
                                                 {"rcon_password", "secret"},

@@ -52,7 +52,8 @@ TEST_F(UninstallCommand, checks_the_digest_when_the_server_has_one) {
     const auto checksum = server_.directory() / (name_ + ".sha256");
     replace_file(checksum, std::string(64, '0') + "  uninstall-qv.sh\n");
     EXPECT_THAT(run(), testing::AllOf(HasSubstr("FAILED"), Not(HasSubstr("ran"))));
-    replace_file(checksum, net::sha256_hex_of_file(server_.directory() / name_) + "  uninstall-qv.sh\n");
+    replace_file(checksum,
+                 net::sha256_hex_of_file(server_.directory() / name_) + "  uninstall-qv.sh\n");
     EXPECT_THAT(run(), HasSubstr("ran"));
 }
 

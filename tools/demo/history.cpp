@@ -30,7 +30,7 @@ struct Person {
     std::uint32_t level;
 };
 
-// The last one shares the address of the banned player before him.
+// The last one shares the address of the preceding, banned player.
 constexpr Person people[] = {
     {"^4Marlow", "marlow_afk", "192.0.2.14", level::senior_admin},
     {"Nightjar", "jar", "192.0.2.77", level::admin},

@@ -21,7 +21,7 @@ std::string last_seen(const Client& player) {
     return player.last_visit ? minute_text(*player.last_visit) : "never";
 }
 
-// "@12 Bob, last seen ...", or his slot if he is connected.
+// "@12 Bob, last seen ...", or the slot of a connected player.
 std::string describe_presence(const BotContext& bot, const Client& stored) {
     const std::optional<Client> live = bot.clients.get_by_id(stored.id);
     return fmt::format(

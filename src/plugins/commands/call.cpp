@@ -105,7 +105,7 @@ Client Call::one_known_player() {
     std::vector<Client> matches = find_connected(bot, query);
     if (!matches.empty()) return only_match(std::move(matches), query);
     Client stored = only_match(find_stored(bot, query), query);
-    // He may be connected under another name, with rights that are not stored.
+    // The player may be connected under another name, with rights that are not stored.
     return bot.clients.get_by_id(stored.id).value_or(std::move(stored));
 }
 

@@ -60,7 +60,7 @@ public:
         return other.id == issuer_.id || other.id == player.id;
     }
 
-    // The issuer's database id, if he has one.
+    // The issuer's database id, if there is one.
     std::optional<std::int64_t> admin_id() const;
     // Stores a penalty from the issuer. Does nothing for a target without a database id.
     void store(PenaltyType type, const Client& target, std::string_view reason,

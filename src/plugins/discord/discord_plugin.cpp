@@ -70,7 +70,7 @@ void DiscordPlugin::on_chat(std::string_view prefix, const Event& event, const B
 
 void DiscordPlugin::on_connect(const Event& event, const BotContext& bot) {
     if (!settings().relay_connections || !event.client_id) return;
-    // The event repeats at each map change and when his account is validated.
+    // The event repeats at each map change and when the account is validated.
     if (std::exchange(is_connected_[visit_in(bot, *event.client_id)], true)) return;
     send_webhook("events", fmt::format("📥 **{}** connected", plain_name(bot, *event.client_id)));
 }

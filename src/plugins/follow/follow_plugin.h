@@ -10,7 +10,7 @@
 
 namespace qv {
 
-// Reports a player's activity privately to the moderators who follow him: "!follow rico",
+// Reports a player's activity privately to the moderators who follow them: "!follow rico",
 // "!unfollow rico". Following is by slot, so it carries over to a slot's next occupant.
 class FollowPlugin : public PluginWith<NoSettings> {
 public:

@@ -6,7 +6,7 @@
 
 namespace qv {
 
-// A player and the team to move him to.
+// A player and the team to move them to.
 struct TeamMove {
     Client player;
     Team to;

@@ -22,18 +22,18 @@ std::optional<Client> identified_player(const Event& event, const BotContext& bo
 // The recorded name, colour codes included; "Player#3" when nobody is in slot 3.
 std::string player_name(const BotContext& bot, std::int64_t slot);
 
-// For "EVT_CLIENT_DISCONNECT", when the player is already out of the table: his name, or "Player#3"
-// when slot 3 was empty.
+// For "EVT_CLIENT_DISCONNECT", when the player is already out of the table: their name, or
+// "Player#3" when slot 3 was empty.
 std::string disconnected_name(const BotContext& bot, std::int64_t slot);
 
-// The database id of the slot's player; 0 when the slot is empty or he is not stored.
+// The database id of the slot's player; 0 when the slot is empty or they are not stored.
 std::int64_t database_id(const BotContext& bot, std::int64_t slot);
 
-// Sends the player a message, then kicks him.
+// Sends the player a message, then kicks them.
 void tell_and_kick(const BotContext& bot, std::int64_t slot, std::string_view text,
                    std::string_view reason);
 
-// Whether the player is exempt from a rule. Uses his real level, not the masked one.
+// Whether the player is exempt from a rule. Uses the real level, not the masked one.
 inline bool is_immune(const Client& player, std::uint32_t immune_level) {
     return player.level() >= immune_level;
 }

@@ -26,7 +26,7 @@ struct WelcomeSettings {
     }
 };
 
-// Greets each player once per connection: privately, or in public chat if he has set his own
+// Greets each player once per connection: privately, or in public chat if they have set their own
 // greeting with "!setgreeting".
 class WelcomePlugin : public PluginWith<WelcomeSettings> {
 public:

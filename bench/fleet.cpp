@@ -15,6 +15,7 @@
 #include "base/file.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "failure.h"
 #include "model/pushed.h"
 #include "net/certificates.h"
 #include "net/websocket_client.h"
@@ -197,13 +198,15 @@ void fleet(benchmark::State& state) {
     for (std::jthread& bot : bots) bot.request_stop();
     bots.clear();
     state.counters["slowest_s"] = std::chrono::duration<double>(std::ranges::max(slowest)).count();
-    if (failures > 0) state.SkipWithError("requests failed");
-    if (output.find(" offline") != output.npos) state.SkipWithError("a server went offline");
-    if (output.find("Failed to") != output.npos) state.SkipWithError("the master logged a failure");
+    if (failures > 0) bench::fail(state, "requests failed");
+    if (output.find(" offline") != output.npos) bench::fail(state, "a server went offline");
+    if (output.find("Failed to") != output.npos) bench::fail(state, "the master logged a failure");
 }
 BENCHMARK(fleet)->Arg(50)->Arg(500)->Iterations(1)->Unit(benchmark::kSecond);
 
 }  // namespace
 }  // namespace qv
 
-BENCHMARK_MAIN();
+int main(int argc, char** argv) {
+    return qv::bench::run_all(argc, argv);
+}

@@ -4,6 +4,7 @@
 
 #include <benchmark/benchmark.h>
 
+#include "failure.h"
 #include "storage/create_storage.h"
 #include "storage/sqlite/connection.h"
 #include "support/mariadb.h"
@@ -30,7 +31,7 @@ void copies_chat_lines(benchmark::State& state) {
     const double peak_megabytes = test::peak_resident_megabytes();
     state.counters["peak_MB"] = peak_megabytes;
     state.SetItemsProcessed(state.range(0));
-    if (peak_megabytes >= 100) state.SkipWithError("used 100 MB of memory or more");
+    if (peak_megabytes >= 100) bench::fail(state, "used 100 MB of memory or more");
 }
 
 BENCHMARK(copies_chat_lines)
@@ -43,4 +44,6 @@ BENCHMARK(copies_chat_lines)
 }  // namespace
 }  // namespace qv
 
-BENCHMARK_MAIN();
+int main(int argc, char** argv) {
+    return qv::bench::run_all(argc, argv);
+}

@@ -6,6 +6,7 @@
 
 #include <string>
 
+#include "failure.h"
 #include "model/chat.h"
 #include "storage/create_storage.h"
 #include "storage/dsn.h"
@@ -99,7 +100,7 @@ void sqlite_reads_player_bare(benchmark::State& state) {
     BareSqlite bare(select_player);
     for (auto _ : state) {
         bare.bind(1, guid);
-        if (sqlite3_step(bare.statement) != SQLITE_ROW) state.SkipWithError("no row");
+        if (sqlite3_step(bare.statement) != SQLITE_ROW) bench::fail(state, "no row");
         for (int column = 0; column < 14; ++column) {
             benchmark::DoNotOptimize(sqlite3_column_text(bare.statement, column));
         }
@@ -116,7 +117,7 @@ void sqlite_saves_line_bare(benchmark::State& state) {
     for (auto _ : state) {
         sqlite3_bind_int64(bare.statement, 1, sqlite().player);
         bare.bind(2, message);
-        if (sqlite3_step(bare.statement) != SQLITE_DONE) state.SkipWithError("not stored");
+        if (sqlite3_step(bare.statement) != SQLITE_DONE) bench::fail(state, "not stored");
         sqlite3_reset(bare.statement);
     }
 }
@@ -170,7 +171,7 @@ void mariadb_reads_player_bare(benchmark::State& state) {
         MYSQL_BIND value = text_bind(guid);
         mysql_stmt_bind_param(bare.statement, &value);
         mysql_stmt_execute(bare.statement);
-        if (mysql_stmt_fetch(bare.statement) != 0) state.SkipWithError("no row");
+        if (mysql_stmt_fetch(bare.statement) != 0) bench::fail(state, "no row");
         mysql_stmt_free_result(bare.statement);
     }
 }
@@ -186,7 +187,7 @@ void mariadb_saves_line_bare(benchmark::State& state) {
         values[0].buffer_type = MYSQL_TYPE_LONGLONG;
         values[0].buffer = &mariadb().player;
         mysql_stmt_bind_param(bare.statement, values);
-        if (mysql_stmt_execute(bare.statement) != 0) state.SkipWithError("not stored");
+        if (mysql_stmt_execute(bare.statement) != 0) bench::fail(state, "not stored");
     }
 }
 
@@ -202,4 +203,6 @@ BENCHMARK(mariadb_saves_line)->UseRealTime();
 }  // namespace
 }  // namespace qv
 
-BENCHMARK_MAIN();
+int main(int argc, char** argv) {
+    return qv::bench::run_all(argc, argv);
+}

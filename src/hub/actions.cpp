@@ -57,6 +57,10 @@ ActionResult run(const UpdateClient& action, const ActionContext&) {
 ActionResult run(const UninstallClient& action, const ActionContext& context) {
     const std::string& slug = action.slug;
     host::validate_slug(slug);
+    const auto installed = context.clients.cert_fingerprint(slug);
+    if (action.cert_fingerprint && installed && installed != action.cert_fingerprint) {
+        throw Error("The bot '{}' belongs to another installation, so nothing was removed", slug);
+    }
     context.report_progress(1, "uninstall_client",
                             fmt::format("Disabling and removing client '{}'", slug), 20);
     const Steps client_steps = context.clients.uninstall(slug, action.remove_data);
@@ -147,6 +151,13 @@ ActionResult run(const ForceUpdate& action, const ActionContext& context) {
 }
 
 ActionResult run(const SelfUninstall& action, const ActionContext& context) {
+    const std::string update_url = action.update_url.value_or(context.update_settings.url);
+    try {
+        update::self_uninstall::check(update_url, /*all=*/true, action.remove_gameserver);
+    } catch (const Error& error) {
+        throw Error("{}. {}", SelfUninstall::refused, error.what());
+    }
+
     std::vector<std::string> removed;
     std::vector<std::string> failed;
     for (const std::string& slug : context.clients.list_directory_slugs()) {
@@ -159,13 +170,12 @@ ActionResult run(const SelfUninstall& action, const ActionContext& context) {
     try {
         // The script begins by stopping the hub, which posts this result before it exits.
         const std::string started =
-            update::self_uninstall::trigger(action.update_url.value_or(context.update_settings.url),
-                                            /*all=*/true, action.remove_gameserver);
+            update::self_uninstall::trigger(update_url, /*all=*/true, action.remove_gameserver);
         message = fmt::format(
             "Hub self-uninstall dispatched. Removed {} sub-client(s){}. {}", removed.size(),
             failed.empty() ? "" : fmt::format(", {} failed", failed.size()), started);
     } catch (const Error& error) {
-        message = fmt::format("Hub will exit but self-uninstall dispatch failed: {}", error.what());
+        message = fmt::format("{}: {}", SelfUninstall::not_started, error.what());
     }
     return {.message = message,
             .data = Json{{"response_type", "SelfUninstallDispatched"},

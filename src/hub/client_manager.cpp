@@ -1,11 +1,15 @@
 #include "hub/client_manager.h"
 
+#include <exception>
+#include <map>
+
 #include "base/directory.h"
 #include "base/error_prefix.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "host/drop_in_text.h"
 #include "host/validation.h"
+#include "net/certificates.h"
 #include "record/log_text.h"
 
 namespace qv::hub {
@@ -54,6 +58,40 @@ Step disable_unit_step(const std::string& unit) {
     }
 }
 
+// Puts a running bot's configuration and certificates back if an exception leaves the scope before
+// the bot was restarted. Otherwise the bot would go on under one record on the master, and come
+// back under another after its next restart.
+class RestoreOnError {
+public:
+    RestoreOnError(const fs::path& directory, std::string unit)
+        : unit_(std::move(unit)), pid_(host::main_pid(unit_)) {
+        for (const char* name :
+             {"qv.toml", "certs/ca.crt", "certs/client.crt", "certs/client.key"}) {
+            if (auto text = try_read_file(directory / name)) files_[directory / name] = *text;
+        }
+    }
+    RestoreOnError(const RestoreOnError&) = delete;
+    RestoreOnError& operator=(const RestoreOnError&) = delete;
+
+    ~RestoreOnError() {
+        if (std::uncaught_exceptions() == 0 || !pid_) return;
+        try {
+            if (host::main_pid(unit_) != pid_) return;
+            for (const auto& [path, text] : files_) {
+                if (try_read_file(path) != text) replace_file(path, text);
+            }
+        } catch (const std::exception& error) {
+            log::warn("Could not restore the running bot's files",
+                      {{"unit", unit_}, {"error", error.what()}});
+        }
+    }
+
+private:
+    std::string unit_;
+    std::optional<std::uint32_t> pid_;
+    std::map<fs::path, std::string> files_;
+};
+
 }  // namespace
 
 ClientManager::ClientManager(const HubSection& settings, fs::path unit_dir)
@@ -93,7 +131,9 @@ std::vector<std::string> ClientManager::list_installed_slugs() const {
 std::vector<sync::HubClientStatus> ClientManager::list_client_statuses() const {
     std::vector<sync::HubClientStatus> statuses;
     for (const std::string& slug : list_installed_slugs()) {
-        statuses.push_back({.slug = slug, .systemd_state = host::active_state(unit_name(slug))});
+        statuses.push_back({.slug = slug,
+                            .systemd_state = host::active_state(unit_name(slug)),
+                            .cert_fingerprint = cert_fingerprint(slug)});
     }
     return statuses;
 }
@@ -108,9 +148,19 @@ std::optional<std::string> ClientManager::server_name(std::string_view slug) con
     }
 }
 
+std::optional<std::string> ClientManager::cert_fingerprint(std::string_view slug) const {
+    const fs::path path = client_dir(slug) / "certs/client.crt";
+    try {
+        return net::cert_fingerprint(path);
+    } catch (const Error&) {
+        return std::nullopt;
+    }
+}
+
 void ClientManager::install(const std::string& slug, std::string_view config_text,
                             const sync::MintClientCertResponse& identity) const {
     const fs::path directory = client_dir(slug);
+    const RestoreOnError restore(directory, unit_name(slug));
     const fs::path certs = directory / "certs";
     with_error_prefix(certs.native(), [&] { create_directory_tree(certs); });
     write_secret(directory / "qv.toml", config_text);  // gets the RCON password later

@@ -31,6 +31,8 @@ public:
     std::vector<sync::HubClientStatus> list_client_statuses() const;
     // From the bot's configuration file; nullopt when that does not load.
     std::optional<std::string> server_name(std::string_view slug) const;
+    // Of the bot's certificate file; nullopt when that does not load.
+    std::optional<std::string> cert_fingerprint(std::string_view slug) const;
 
     // Writes the configuration and the certificates, then enables and starts the unit, or restarts
     // it if it was running. Throws Error at the first step that fails; nothing is undone.

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <ranges>
+#include <vector>
 
 #include "base/error.h"
 #include "base/file.h"
@@ -17,6 +18,7 @@ namespace qv::update::self_uninstall {
 namespace {
 
 constexpr std::string_view log_path = "/tmp/qv-self-uninstall.log";
+constexpr std::string_view installed_wrapper = "/usr/local/lib/quorvane/bin/systemd-run";
 constexpr std::string_view service_suffix = ".service";
 
 std::optional<std::string> own_unit() {
@@ -40,12 +42,57 @@ std::string script_arguments(const std::optional<std::string>& unit, bool all,
     return scope + (remove_gameserver ? " -y --remove-gameserver" : " -y");
 }
 
-bool run_as_transient_unit(const std::string& unit, const std::string& command) {
+struct Removal {
+    std::optional<std::string> own_unit;
+    std::string transient_unit;
+    std::string script_url;
+    std::string arguments;
+};
+
+ProcessResult sudo_systemd_run(const Removal& removal, std::vector<std::string> sudo) {
+    const std::string command = shell_command(removal.script_url, removal.arguments);
+    // systemd expands variables in arguments; "$$" stands for one dollar sign.
+    sudo.insert(sudo.end(),
+                {"systemd-run", "--no-block", "--collect", "--unit", removal.transient_unit,
+                 "/bin/bash", "-c", replace_all(command, "$", "$$")});
+    return run_process(sudo);
+}
+
+// The path of the systemd-run that sudo would run; nullopt when it would run none.
+std::optional<std::string> permitted_program(const Removal& removal) try {
+    const ProcessResult listed = sudo_systemd_run(removal, {"sudo", "-n", "-l"});
+    if (listed.status != 0) return std::nullopt;
+    return listed.output.substr(0, listed.output.find(' '));
+} catch (const Error& error) {
+    log::debug("Cannot run sudo", {{"error", error.what()}});
+    return std::nullopt;
+}
+
+bool is_secure_source(const std::string& script_url) try {
+    const net::Url url = net::parse_url(script_url);
+    return url.scheme == "https" || (url.scheme == "http" && url.is_loopback());
+} catch (const Error&) {
+    return false;
+}
+
+Removal checked_removal(std::string_view base_url, bool all, bool remove_gameserver) {
+    const std::optional<std::string> unit = own_unit();
+    Removal removal{unit, fmt::format("qv-self-uninstall-{}.service", ::getpid()),
+                    server_url(base_url, "uninstall-qv.sh"),
+                    script_arguments(unit, all, remove_gameserver)};
+    const auto program = permitted_program(removal);
+    if (!is_secure_source(removal.script_url) && program != installed_wrapper) {
+        throw Error("The uninstall script is run only from an https or loopback address");
+    }
+    if (unit && !program) {
+        throw Error("The user of {} has no sudo rule for starting the uninstall script", *unit);
+    }
+    return removal;
+}
+
+bool run_as_transient_unit(const Removal& removal) {
     try {
-        // systemd expands variables in arguments; "$$" stands for one dollar sign.
-        const ProcessResult result =
-            run_process({"sudo", "-n", "systemd-run", "--no-block", "--collect", "--unit", unit,
-                         "/bin/bash", "-c", replace_all(command, "$", "$$")});
+        const ProcessResult result = sudo_systemd_run(removal, {"sudo", "-n"});
         if (result.status == 0) return true;
         log::warn("sudo systemd-run failed; falling back to nohup setsid",
                   {{"exit", result.status}});
@@ -68,26 +115,25 @@ void run_detached(const std::string& command) {
 
 }  // namespace
 
-std::string trigger(std::string_view base_url, bool all, bool remove_gameserver) {
-    const std::optional<std::string> unit = own_unit();
-    const std::string arguments = script_arguments(unit, all, remove_gameserver);
-    const std::string script_url = server_url(base_url, "uninstall-qv.sh");
-    const net::Url url = net::parse_url(script_url);
-    if (url.scheme != "https" && !(url.scheme == "http" && url.is_loopback())) {
-        throw Error("The uninstall script is run only from an https or loopback address");
-    }
+void check(std::string_view base_url, bool all, bool remove_gameserver) {
+    checked_removal(base_url, all, remove_gameserver);
+}
 
-    const std::string command = shell_command(script_url, arguments);
-    const std::string transient_unit = fmt::format("qv-self-uninstall-{}.service", ::getpid());
-    if (run_as_transient_unit(transient_unit, command)) {
+std::string trigger(std::string_view base_url, bool all, bool remove_gameserver) {
+    const Removal removal = checked_removal(base_url, all, remove_gameserver);
+    const std::string& transient_unit = removal.transient_unit;
+    if (run_as_transient_unit(removal)) {
         log::info("Self-uninstall transient unit dispatched", {{"unit", transient_unit}});
         return fmt::format("Self-uninstall scheduled as {0} (log: journalctl -u {0})",
                            transient_unit);
     }
-    if (unit) {
+    if (const auto& unit = removal.own_unit) {
         throw Error("nohup fallback failed: systemd would kill the script together with {}", *unit);
     }
-    run_detached(shell_command(script_url, arguments, log_path));
+    if (!is_secure_source(removal.script_url)) {
+        throw Error("The installed uninstall script did not start");
+    }
+    run_detached(shell_command(removal.script_url, removal.arguments, log_path));
     return fmt::format("Self-uninstall dispatched via fallback (log: {})", log_path);
 }
 

@@ -2,6 +2,7 @@
 
 #include "base/directory.h"
 #include "host/install_state.h"
+#include "net/certificates.h"
 #include "running_hub.h"
 
 namespace qv::hub {
@@ -252,6 +253,36 @@ TEST_F(HubActions, uninstalls_a_bot_and_its_game_server) {
     EXPECT_THAT(test::list_tree(systemd.unit_dir()), ElementsAre("urt@.service"));
     EXPECT_THAT(test::list_tree(root.path()),
                 ElementsAre("clients", "games", "games/.cache", "games/.cache/game.zip"));
+}
+
+TEST_F(HubActions, a_failed_repetition_leaves_a_running_bot_its_files) {
+    succeed(InstallClient{"alpha", "Alpha"});
+    systemd.set_main_pid("qv-client@alpha.service", getpid());
+    const auto bot = root / "clients/alpha";
+    for (const char* name : {"qv.toml", "certs/client.crt"}) replace_file(bot / name, "in use");
+    std::filesystem::remove(bot / "certs/client.key");
+    create_directory_tree(bot / "certs/client.key");
+
+    failure(InstallClient{"alpha", "Alpha"});
+    EXPECT_EQ(read_file(bot / "qv.toml"), "in use");
+    EXPECT_EQ(read_file(bot / "certs/client.crt"), "in use");
+}
+
+TEST_F(HubActions, reports_a_bots_certificate_and_uninstalls_for_no_other) {
+    succeed(InstallClient{"alpha", "Alpha", game});
+    const auto certificate = master.certificates().issue("bot").certificate;
+    const std::string fingerprint = net::cert_fingerprint(certificate);
+    replace_file(root / "clients/alpha/certs/client.crt", read_file(certificate));
+    systemd.take_sudo_commands();
+
+    EXPECT_THAT(failure(UninstallClient{"alpha", true, "AA:BB"}), HasSubstr("nothing was removed"));
+    EXPECT_THAT(systemd.take_sudo_commands(), IsEmpty());
+    EXPECT_TRUE(test::eventually([&] {
+        return master.received("heartbeat").back()["clients"][0]["cert_fingerprint"] == fingerprint;
+    }));
+
+    succeed(UninstallClient{"alpha", true, fingerprint});
+    EXPECT_FALSE(path_exists(root / "clients/alpha"));
 }
 
 TEST_F(HubActions, does_not_start_an_uninstalled_bot_whose_data_was_kept) {

@@ -70,13 +70,24 @@ TEST_F(HubLoop, self_removal_lists_the_bots_that_it_could_not_remove) {
     succeed(InstallClient{"beta", "Beta"});
     systemd.refuse("--now qv-client@beta");
 
-    // The update server is neither https nor loopback, so no script is run.
-    const auto result = perform(SelfUninstall{});
-    EXPECT_THAT(result.message, StartsWith("Hub will exit but self-uninstall dispatch failed: "));
+    const auto result = perform(SelfUninstall{true, "https://updates.invalid"});
+    EXPECT_THAT(result.message,
+                StartsWith("Hub self-uninstall dispatched. Removed 1 sub-client(s), 1 failed. "));
     EXPECT_EQ(result.data.value()["removed_clients"], Json{"alpha"});
     EXPECT_EQ(result.data.value()["failed_clients"], Json{"beta"});
     EXPECT_FALSE(path_exists(root / "games/alpha"));
     EXPECT_TRUE(test::eventually([&] { return has_exited.load(); }));
+}
+
+TEST_F(HubLoop, a_refused_self_removal_deletes_nothing) {
+    succeed(InstallClient{"alpha", "Alpha", game});
+    const auto files = test::list_tree(root.path());
+
+    EXPECT_THAT(failure(SelfUninstall{true, "http://updates.invalid"}),
+                StartsWith(std::string(SelfUninstall::refused)));
+    EXPECT_EQ(test::list_tree(root.path()), files);
+    EXPECT_TRUE(systemd.is_active("urt@alpha.service"));
+    succeed(GetHubVersion{});
 }
 
 TEST_F(HubLoop, a_forced_update_reports_the_result_of_its_check) {

@@ -21,6 +21,8 @@ if [[ -e $root/refused && $* == *"$(<"$root/refused")"* ]]; then
     echo "sudo: a password is required" >&2
     exit 1
 fi
+if [[ $1 == -l ]]; then echo "/usr/bin/${*:2}"; fi
+[[ $1 != -l && $1 != systemd-run ]] || exit 0
 [[ $1 == systemctl || (${!#} == "$root"/units/?* && ${!#} != *..*) ]] || exit 2
 exec "$@"
 )sh";

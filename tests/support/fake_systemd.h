@@ -14,6 +14,7 @@ namespace qv::test {
 // Puts `sudo`, `systemctl` and `journalctl` scripts first on the PATH of this process and its
 // children, and sets USER to "qv". They give the answers of systemd 252 and write only below
 // unit_dir(), which also stands in for /etc/systemd/system. The game's template unit is installed.
+// `sudo systemd-run` succeeds and runs nothing.
 class FakeSystemd {
 public:
     FakeSystemd();

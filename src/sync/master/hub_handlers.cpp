@@ -117,6 +117,7 @@ Response handle_hub_heartbeat(const Call& call) {
         log::warn("Failed to update hub", {{"hub_id", hub->id}, {"error", error.what()}});
     }
     call.master.hub_versions.set(hub->id, {request.version, request.build_hash});
+    call.master.hub_clients.set(hub->id, request.clients);
     if (request.host_info) {
         store_host_info(storage, hub->id, *request.host_info, "Failed to upsert hub host info");
     }

@@ -7,6 +7,7 @@
 #include <set>
 #include <stop_token>
 #include <string>
+#include <vector>
 
 #include "base/error.h"
 #include "base/guarded.h"
@@ -14,6 +15,7 @@
 #include "sync/master/bot_connections.h"
 #include "sync/master/hub_action_logs.h"
 #include "sync/master/request_queue.h"
+#include "sync/protocol/host_info.h"
 #include "sync/protocol/hub_action.h"
 #include "sync/protocol/remote_command.h"
 #include "sync/protocol/request.h"
@@ -103,6 +105,7 @@ public:
     RequestQueue<HubAction, HubResponse> hub_actions;
     HubActionLogs hub_action_logs;
     LatestById<ClientVersionInfo> hub_versions;
+    LatestById<std::vector<HubClientStatus>> hub_clients;  // from each hub's last heartbeat
 };
 
 }  // namespace qv::sync

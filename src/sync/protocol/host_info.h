@@ -62,6 +62,7 @@ struct HubClientStatus {
     std::optional<std::uint32_t> pid = {};
     std::optional<std::uint64_t> rss_bytes = {};
     std::optional<std::string> last_log_line = {};
+    std::optional<std::string> cert_fingerprint = {};  // of the certificate in the bot's directory
 
     QV_RECORD(HubClientStatus,
               QV_FIELD(slug),
@@ -69,7 +70,8 @@ struct HubClientStatus {
               QV_FIELD(systemd_state),
               QV_FIELD(pid).defaulted().omit_absent(),
               QV_FIELD(rss_bytes).defaulted().omit_absent(),
-              QV_FIELD(last_log_line).defaulted().omit_absent());
+              QV_FIELD(last_log_line).defaulted().omit_absent(),
+              QV_FIELD(cert_fingerprint).defaulted().omit_absent());
 };
 
 }  // namespace qv::sync

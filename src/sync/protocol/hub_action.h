@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <variant>
 #include <vector>
 
@@ -33,10 +34,13 @@ struct InstallClient {
 struct UninstallClient {
     std::string slug;
     bool remove_data = false;
+    // If given, the action fails and removes nothing when the bot has another certificate.
+    std::optional<std::string> cert_fingerprint = {};
 
     QV_RECORD(UninstallClient,
               QV_FIELD(slug),
-              QV_FIELD(remove_data).defaulted());
+              QV_FIELD(remove_data).defaulted(),
+              QV_FIELD(cert_fingerprint).defaulted().omit_absent());
 };
 
 struct StartClient {
@@ -132,6 +136,12 @@ struct ForceUpdate {
 };
 
 struct SelfUninstall {
+    // How the result's message begins when the hub has deleted nothing and keeps running, and when
+    // it has deleted its bots but could not start the removal script.
+    static constexpr std::string_view refused = "The hub cannot remove itself and deleted nothing";
+    static constexpr std::string_view not_started =
+        "Hub will exit but self-uninstall dispatch failed";
+
     bool remove_gameserver = true;
     std::optional<std::string> update_url = {};
 

@@ -50,14 +50,28 @@ protected:
                 {"register_systemd", true}};
     }
 
-    // Waits for the result of an action that the hub "1" has accepted, and returns its data.
-    Json finish(const ApiResponse& accepted) const {
+    void install_hub() const {
+        install("hub " + pairing_options());
+        shell(
+            "sed -i 's/^heartbeat_interval.*/heartbeat_interval = 5/' "
+            "/var/lib/quorvane/hub/qv.toml");
+        install("hub");  // a second run restarts the hub and does not pair it again
+    }
+
+    // Waits for the result of an action that the hub "1" has accepted.
+    Json result_of(const ApiResponse& accepted) const {
         const std::string action_id = successful(accepted).at("action_id");
         Json result;
         await("the hub's result", [&] {
             result = successful(api.get("/hubs/1/actions/" + action_id)).at("result");
             return !result.is_null();
         });
+        return result;
+    }
+
+    // The data of an action that must succeed.
+    Json finish(const ApiResponse& accepted) const {
+        const Json result = result_of(accepted);
         if (result.at("ok") != true) throw Error("the action failed: {}", result.dump());
         return result.at("data");
     }
@@ -86,9 +100,7 @@ TEST_F(Lifecycle, of_a_hub_with_its_bots_and_game_servers) {
     write_game_archive(file(game_archive_path));
     install_master();
     const std::string before = inventory();
-    install("hub " + pairing_options());
-    shell("sed -i 's/^heartbeat_interval.*/heartbeat_interval = 5/' /var/lib/quorvane/hub/qv.toml");
-    install("hub");  // a second run restarts the hub and does not pair it again
+    install_hub();
     EXPECT_EQ(successful(api.get("/hubs")).size(), 1u);
 
     const Json installed = finish(api.post(
@@ -177,6 +189,86 @@ TEST_F(Lifecycle, of_a_pinned_hub_without_a_public_address) {
         testing::ThrowsMessage<Error>(HasSubstr("systemctl restart urt@ctf.service failed")));
 }
 
+class RepeatedInstallation : public Lifecycle {
+protected:
+    Json install_bot() const {
+        return result_of(api.post(
+            "/hubs/1/clients",
+            {{"slug", "ctf"}, {"server_name", "CTF"}, {"game_server", game_settings("")}}));
+    }
+
+    void await_rcon(const std::string& server) const {
+        await("an answer from the game server", [&] {
+            return api.get(server + "/cvar/g_gravity").body.find("800") != std::string::npos;
+        });
+    }
+
+    void expect_only_the_record_to_go(const std::string& dead, const std::string& live) const {
+        const std::string game = shell("systemctl show -p MainPID urt@ctf");
+        EXPECT_EQ(api.del(dead).status, 204);
+        EXPECT_EQ(api.get(dead).status, 404);
+        // The hub runs its actions in order, so a removal would have come before this one.
+        EXPECT_EQ(successful(api.post("/hubs/1/clients/ctf/action", {{"action", "start"}}))["ok"],
+                  true);
+        await_rcon(live);
+        EXPECT_EQ(shell("systemctl show -p MainPID urt@ctf"), game);
+        EXPECT_EQ(successful(api.get("/servers")).at("servers").size(), 1u);
+    }
+};
+
+TEST_F(RepeatedInstallation, leaves_records_whose_deletion_spares_the_live_server) {
+    install_master();
+    install_hub();
+    const std::string live = "/servers/2";
+
+    // The first attempt fails for want of the game, after its bot has started.
+    ASSERT_EQ(install_bot().at("ok"), false);
+    write_game_archive(file(game_archive_path));
+    ASSERT_EQ(install_bot().at("ok"), true);
+    await_rcon(live);
+    finish(api.post("/hubs/1/clients/ctf/reconfigure-game-server", {{"port", 27970}}));
+    await_chat_from(live, 27970);
+    await("the new port", [&] { return successful(api.get(live)).at("port") == 27970; });
+    expect_only_the_record_to_go("/servers/1", live);
+
+    // A repetition fails after its certificate is written, but before the bot is restarted.
+    shell("mv /etc/sudoers.d/qv-hub-hub /root");
+    ASSERT_EQ(install_bot().at("ok"), false);
+    shell("mv /root/qv-hub-hub /etc/sudoers.d; systemctl restart qv-client@ctf");
+    expect_only_the_record_to_go("/servers/3", live);
+
+    // Another fails before that; the bot is then stopped, and the master restarted.
+    shell("chmod a-w /var/lib/quorvane/hub/clients/ctf/certs");
+    ASSERT_EQ(install_bot().at("ok"), false);
+    shell("chmod u+w /var/lib/quorvane/hub/clients/ctf/certs");
+    shell("systemctl stop qv-client@ctf; systemctl restart quorvane-master");
+    await("the master", [&] { return api.get("/version").status == 200; });
+    expect_only_the_record_to_go("/servers/4", live);
+
+    EXPECT_EQ(api.del(live).status, 204);
+    EXPECT_EQ(shell("find /etc/systemd /var/lib/quorvane -name '*ctf*'"), "");
+}
+
+TEST_F(Lifecycle, of_a_hub_whose_update_address_is_plain_http) {
+    install_master();
+    const std::string before = inventory();
+    install_hub();
+    finish(api.post("/hubs/1/clients", {{"slug", "ctf"}, {"server_name", "CTF"}}));
+    shell(R"(sed -i 's|^url = .*|url = "http://updates.invalid"|' /var/lib/quorvane/master/qv.toml
+             grep -q updates.invalid /var/lib/quorvane/master/qv.toml
+             systemctl restart quorvane-master)");
+    await("the master", [&] { return api.get("/version").status == 200; });
+
+    shell("mv /etc/sudoers.d/qv-hub-self-removal /root");
+    const ApiResponse refused = api.del("/hubs/1");
+    EXPECT_EQ(refused.status, 409) << refused.body;
+    EXPECT_TRUE(is_active("qv-client@ctf"));
+
+    shell("mv /root/qv-hub-self-removal /etc/sudoers.d");
+    EXPECT_EQ(api.del("/hubs/1").status, 204);
+    await_inventory(before);
+}
+
 TEST_F(Lifecycle, of_a_client_bot_without_a_hub) {
     write_game_archive(file(game_archive_path));
     install_master();
@@ -203,7 +295,7 @@ TEST_F(Lifecycle, of_a_client_bot_without_a_hub) {
     successful(api.post(server + "/wizard/service/stop"));
     EXPECT_FALSE(is_active("urt@night-shift"));
 
-    successful(api.del(server));
+    EXPECT_EQ(api.del(server).status, 204);
     await_inventory(before);
 }
 

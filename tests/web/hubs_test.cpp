@@ -12,6 +12,7 @@ namespace qv::web {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::HasSubstr;
 using testing::StartsWith;
 
 // A master with one hub, whose part the test plays.
@@ -30,10 +31,11 @@ protected:
     }
 
     // Takes the next action, answers it and returns it as the hub receives it.
-    Json answer_next_action(bool ok, std::optional<Json> data = {}) {
+    Json answer_next_action(bool ok, const std::string& message = "from the hub",
+                            const std::optional<Json>& data = {}) {
         EXPECT_TRUE(test::eventually([&] { return app.master.hub_actions.queued(hub_id) > 0; }));
         const auto entry = app.master.hub_actions.take(hub_id).at(0);
-        const sync::HubResponse result{entry.id, ok, "from the hub", std::move(data)};
+        const sync::HubResponse result{entry.id, ok, message, data};
         app.master.hub_action_logs.set_result(result);
         EXPECT_TRUE(app.master.hub_actions.answer(entry.id, result));
         return record::to_value(entry.request);
@@ -47,6 +49,41 @@ protected:
         server.config_json = R"({"address": "192.0.2.1", "port": 27960, "rcon_password": "pw",
                                  "rcon_port": 27960})";
         return app.storage->save_server(server);
+    }
+
+    // A record of the bot "a" whose bot was last seen that long ago.
+    Storage::Id add_attempt(const std::string& certificate,
+                            std::optional<std::chrono::seconds> age) {
+        const auto id = add_server("a", hub_id);
+        app.storage->change_server(id, [&](GameServer& server) {
+            server.cert_fingerprint = certificate;
+            if (age) server.last_seen = now() - *age;
+        });
+        return id;
+    }
+
+    void report_certificate(const std::optional<std::string>& certificate) {
+        app.master.hub_clients.set(
+            hub_id, {{.slug = "a", .systemd_state = "inactive", .cert_fingerprint = certificate}});
+    }
+
+    Response delete_server(Storage::Id id) {
+        return app.send("DELETE", fmt::format("/api/v1/servers/{}", id));
+    }
+
+    // As during a shutdown, which ends every wait for a hub.
+    Response delete_without_waiting(const std::string& path) {
+        std::stop_source shutdown;
+        shutdown.request_stop();
+        net::Request request{.method = "DELETE", .path = path};
+        request.headers.push_back({"authorization", app.authorization});
+        request.stop = shutdown.get_token();
+        return app.router.handle(request);
+    }
+
+    static std::string warning_of(const Response& response) {
+        EXPECT_EQ(response.status, 200);
+        return response.status == 200 ? body_of(response).value("warning", "") : "";
     }
 
     WebApp app{WebApp::Mode::Master};
@@ -173,7 +210,7 @@ TEST_F(HubRoutes, a_reconfiguration_moves_the_stored_port_and_the_rcon_port) {
     for (const auto& change : cases) {
         send("POST", "/clients/a/reconfigure-game-server",
              Json({{"port", change.port}, {"net_ip", change.net_ip}}).dump());
-        answer_next_action(true, Json{{"rcon_ip", change.rcon_ip}});
+        answer_next_action(true, "reconfigured", Json{{"rcon_ip", change.rcon_ip}});
         ASSERT_TRUE(
             test::eventually([&] { return app.storage->get_server(id)->port == change.port; }));
         const auto config = sync::stored_config(*app.storage->get_server(id));
@@ -184,24 +221,137 @@ TEST_F(HubRoutes, a_reconfiguration_moves_the_stored_port_and_the_rcon_port) {
     }
 }
 
+TEST_F(HubRoutes, only_the_record_that_the_bot_uses_is_reconfigured_and_uninstalls) {
+    const struct {
+        std::string name;
+        std::optional<std::chrono::seconds> older_age, newer_age;
+        std::optional<std::string> reported;
+        std::string used;
+    } cases[] = {
+        {"failed, then repeated", {}, 1s, {}, "newer"},
+        {"replaced a moment ago", 5s, 1s, "older", "newer"},
+        {"the repetition failed", 1s, {}, "older", "older"},
+        {"the new certificate is not loaded yet", 1s, {}, "newer", "older"},
+        {"stopped, and the hub has not reported", 1h, {}, {}, "older"},
+        {"replaced, stopped, and the hub has not reported", 2h, 1h, {}, "newer"},
+        {"replaced by a bot that does not start", 1h, {}, "newer", "newer"},
+        {"never started", {}, {}, "older", "older"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        auto dead = add_attempt("older", each.older_age);
+        auto live = add_attempt("newer", each.newer_age);
+        if (each.used == "older") std::swap(dead, live);
+        report_certificate(each.reported);
+
+        send("POST", "/clients/a/reconfigure-game-server", R"({"port": 27999})");
+        answer_next_action(true);
+        ASSERT_TRUE(test::eventually([&] { return app.storage->get_server(live)->port == 27999; }));
+        EXPECT_EQ(app.storage->get_server(dead)->port, 0);
+
+        EXPECT_EQ(delete_server(dead).status, 204);
+        EXPECT_FALSE(app.storage->get_server(dead));
+
+        const auto never_used = add_attempt("third", {});
+        auto hub = std::async(std::launch::async, [&] { return answer_next_action(true); });
+        EXPECT_EQ(delete_server(live).status, 204);
+        EXPECT_EQ(hub.get().at("params"),
+                  Json({{"slug", "a"}, {"remove_data", true}, {"cert_fingerprint", each.used}}));
+        app.storage->delete_server(never_used);
+    }
+}
+
+TEST_F(HubRoutes, nothing_is_uninstalled_while_the_record_in_use_is_not_known) {
+    add_attempt("older", {});
+    const auto newer = add_attempt("newer", {});
+    EXPECT_THAT(warning_of(delete_server(newer)), HasSubstr("nothing was uninstalled"));
+    EXPECT_FALSE(app.storage->get_server(newer));
+}
+
+TEST_F(HubRoutes, a_record_that_the_hub_finds_unused_is_deleted_without_a_warning) {
+    const auto older = add_attempt("older", 1h);
+    add_attempt("newer", {});
+    auto response = std::async(std::launch::async, [&] { return delete_server(older); });
+    ASSERT_TRUE(test::eventually([&] { return app.master.hub_actions.queued(hub_id) > 0; }));
+    report_certificate("newer");
+    answer_next_action(false);
+    EXPECT_EQ(response.get().status, 204);
+}
+
+TEST_F(HubRoutes, an_uninstall_that_names_an_unused_record_deletes_only_that) {
+    const auto dead = add_attempt("older", {});
+    const auto live = add_attempt("newer", 1s);
+    const auto uninstall = [&](Storage::Id id) {
+        return send("DELETE", fmt::format("/clients/a?server_id={}", id)).status;
+    };
+    EXPECT_EQ(uninstall(add_server("b", hub_id)), 404);
+    EXPECT_EQ(uninstall(dead), 204);
+    EXPECT_FALSE(app.storage->get_server(dead));
+    EXPECT_EQ(app.master.hub_actions.queued(hub_id), 0u);
+    EXPECT_EQ(uninstall(live), 202);
+    EXPECT_EQ(answer_next_action(true).at("params").at("cert_fingerprint"), "newer");
+}
+
+TEST_F(HubRoutes, a_server_removal_that_fails_or_is_not_confirmed_warns) {
+    const auto failing = add_server("a", hub_id);
+    auto hub = std::async(std::launch::async, [&] {
+        answer_next_action(false, R"(Errors: {"all_ok":false,"slug":"a","client_steps":[
+            {"ok":false,"message":"sudo failed\n"},{"ok":true,"message":"Removed it"}]})");
+    });
+    EXPECT_THAT(warning_of(delete_server(failing)),
+                testing::AllOf(HasSubstr("reported an error: sudo failed. The bot"),
+                               HasSubstr("disable --now qv-client@a urt@a")));
+    EXPECT_FALSE(app.storage->get_server(failing));
+
+    const auto silent = add_server("b", hub_id);
+    EXPECT_THAT(warning_of(delete_without_waiting(fmt::format("/api/v1/servers/{}", silent))),
+                HasSubstr("sudo uninstall-qv.sh qv-client@b --remove-gameserver"));
+    EXPECT_FALSE(app.storage->get_server(silent));
+}
+
 TEST_F(HubRoutes, deleting_a_hub_orders_its_removal_and_keeps_its_servers) {
     const auto id = add_server("a", hub_id);
     EXPECT_EQ(column(body_of(send("GET", "")).at("clients"), "slug"), Json::array({"a"}));
 
-    auto hub = std::async(std::launch::async, [&] { return answer_next_action(false); });
+    auto hub = std::async(std::launch::async, [&] { return answer_next_action(true); });
     EXPECT_EQ(send("DELETE", "").status, 204);
     EXPECT_EQ(hub.get().at("action_type"), "SelfUninstall");
     EXPECT_EQ(error_of(send("GET", "")), "404 Not found");
     EXPECT_EQ(app.storage->get_server(id)->hub_id, std::nullopt);
 }
 
+TEST_F(HubRoutes, a_hub_removal_that_fails_warns) {
+    const struct {
+        bool ok;
+        std::string message;
+        Json failed_clients;
+        std::string warning;
+    } cases[] = {
+        {false, "Disk error", {}, "reported an error: Disk error."},
+        {true, "Hub will exit but self-uninstall dispatch failed: no sudo", {}, "no sudo."},
+        {true, "Hub self-uninstall dispatched.", {"a", "b"}, "could not remove a, b."},
+    };
+    for (const auto& each : cases) {
+        hub_id = app.storage->save_hub(Hub());
+        auto hub = std::async(std::launch::async, [&] {
+            answer_next_action(each.ok, each.message,
+                               Json{{"failed_clients", each.failed_clients}});
+        });
+        EXPECT_THAT(warning_of(send("DELETE", "")),
+                    testing::AllOf(HasSubstr(each.warning), HasSubstr("qv.sh quorvane-hub")));
+        EXPECT_FALSE(app.storage->get_hub(hub_id));
+    }
+}
+
+TEST_F(HubRoutes, a_hub_that_refuses_its_removal_keeps_its_record) {
+    const std::string refusal(sync::hub_action::SelfUninstall::refused);
+    auto hub = std::async(std::launch::async, [&] { answer_next_action(false, refusal); });
+    EXPECT_THAT(error_of(send("DELETE", "")), StartsWith("409 " + refusal));
+    EXPECT_TRUE(app.storage->get_hub(hub_id));
+}
+
 TEST_F(HubRoutes, a_deletion_that_a_shutdown_interrupts_keeps_the_hub) {
-    std::stop_source shutdown;
-    shutdown.request_stop();
-    net::Request request{.method = "DELETE", .path = fmt::format("/api/v1/hubs/{}", hub_id)};
-    request.headers.push_back({"authorization", app.authorization});
-    request.stop = shutdown.get_token();
-    EXPECT_EQ(app.router.handle(request).status, 503);
+    EXPECT_EQ(delete_without_waiting(fmt::format("/api/v1/hubs/{}", hub_id)).status, 503);
     EXPECT_TRUE(app.storage->get_hub(hub_id));
 }
 

@@ -232,27 +232,13 @@ TEST_F(ManagedServers, a_server_is_online_for_a_minute_after_it_was_seen) {
     EXPECT_EQ(error_of(app.get("/api/v1/servers/9")), "404 ");
 }
 
-TEST_F(ManagedServers, deletion_asks_the_hub_first_and_warns_when_that_fails) {
-    Hub hub;
-    hub.id = app.storage->save_hub(hub);
-    app.storage->change_server(1, [&](GameServer& server) {
-        server.hub_id = hub.id;
-        server.slug = "alpha";
-    });
-    const log::Capture log;
-
-    auto response = std::async(std::launch::async, [&] { return send("DELETE", ""); });
-    ASSERT_TRUE(test::eventually([&] { return app.master.hub_actions.queued(hub.id) == 1; }));
-    const auto entry = app.master.hub_actions.take(hub.id).at(0);
-    EXPECT_EQ(record::to_json(std::get<sync::hub_action::UninstallClient>(entry.request)),
-              R"({"slug":"alpha","remove_data":true})");
-    EXPECT_TRUE(app.storage->get_server(1));
-    app.master.hub_actions.answer(entry.id, {entry.id, false, "sudo failed"});
-
-    EXPECT_EQ(response.get().status, 204);
+TEST_F(ManagedServers, deleting_a_bot_that_is_not_connected_warns) {
+    const Response response = send("DELETE", "");
+    EXPECT_EQ(response.status, 200);
+    EXPECT_THAT(body_of(response).value("warning", ""),
+                testing::AllOf(HasSubstr("not connected"), HasSubstr("sudo uninstall-qv.sh")));
     EXPECT_FALSE(app.storage->get_server(1));
-    EXPECT_THAT(log.text(), testing::ContainsRegex("WARN[^\n]*sudo failed"));
-    EXPECT_THAT(log.text(), Not(HasSubstr("Hub uninstalled")));
+    EXPECT_EQ(send("DELETE", "").status, 204);
 }
 
 TEST_F(ManagedServers, a_busy_neighbour_does_not_hide_a_servers_chat) {

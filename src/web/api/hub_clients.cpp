@@ -12,6 +12,7 @@
 #include "model/fleet.h"
 #include "sync/master/server_config.h"
 #include "web/fleet.h"
+#include "web/removal.h"
 #include "web/route.h"
 
 // The bots and game servers that a hub runs.
@@ -22,9 +23,11 @@ using namespace std::chrono_literals;
 
 struct UninstallClientQuery {
     bool remove_data = false;
+    std::optional<Storage::Id> server_id;  // uninstall only if the bot uses this record
 
     QV_RECORD(UninstallClientQuery,
-              QV_FIELD(remove_data).defaulted());
+              QV_FIELD(remove_data).defaulted(),
+              QV_FIELD(server_id));
 };
 
 struct ClientActionBody {
@@ -123,8 +126,20 @@ void delete_client_rows(Storage& storage, const HubClient& client) try {
 Response uninstall_client(const Call& call) {
     const HubClient client{call.id(), call.path.text("slug")};
     const auto query = call.query<UninstallClientQuery>();
+    sync::hub_action::UninstallClient action{client.slug, query.remove_data};
+    if (query.server_id) {
+        const auto used = record_in_use(hub_master(call), client.hub_id, client.slug);
+        const auto server = call.storage().get_server(*query.server_id);
+        if (!server || !client.owns(*server)) throw Failure(404, "Server not found");
+        if (!used || used->id != server->id) {
+            call.storage().delete_server(server->id);
+            log::info("Server removed from master", {{"server_id", server->id}});
+            return removal_response(used ? RemovalWarning() : unknown_use_warning(*server));
+        }
+        action.cert_fingerprint = server->cert_fingerprint;
+    }
     return enqueue_with_follow_up(
-        call, client, sync::hub_action::UninstallClient{client.slug, query.remove_data},
+        call, client, std::move(action),
         {.timeout = 900s,
          .timeout_message = "Uninstall watcher timed out waiting for hub response",
          .failure_message = "Hub reported uninstall failure — skipping DB cleanup",
@@ -189,8 +204,8 @@ void store_reconfiguration(sync::Master& master, Storage::Id server_id, const Hu
 
 void propagate_reconfigure_to_db(sync::Master& master, const HubClient& client,
                                  const Reconfiguration& change) try {
-    for (const GameServer& server : master.storage.get_servers()) {
-        if (client.owns(server)) return store_reconfiguration(master, server.id, client, change);
+    if (const auto server = record_in_use(master, client.hub_id, client.slug)) {
+        return store_reconfiguration(master, server->id, client, change);
     }
     log::warn("No servers row matched reconfigure",
               {{"hub_id", client.hub_id}, {"slug", client.slug}});

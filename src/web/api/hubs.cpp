@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "model/fleet.h"
 #include "web/fleet.h"
+#include "web/removal.h"
 #include "web/route.h"
 #include "web/store_reads.h"
 
@@ -165,7 +166,14 @@ std::optional<sync::HubResponse> order_self_uninstall(const Call& call, Storage:
 
 Response delete_hub(const Call& call) {
     const auto id = call.id();
-    if (const auto result = order_self_uninstall(call, id)) {
+    const auto result = order_self_uninstall(call, id);
+    if (result && result->message.starts_with(sync::hub_action::SelfUninstall::refused)) {
+        throw Failure(409,
+                      "{}. Run \"sudo uninstall-qv.sh quorvane-hub --remove-gameserver\" on its "
+                      "host, then remove it here again.",
+                      result->message);
+    }
+    if (result) {
         log::info("Hub self-uninstall acknowledged",
                   {{"hub_id", id}, {"resp", record::to_json(*result)}});
     } else if (call.request.stop.stop_requested()) {
@@ -175,8 +183,9 @@ Response delete_hub(const Call& call) {
         log::warn("Hub self-uninstall not acknowledged; deleting row anyway",
                   {{"hub_id", id}, {"error", "Hub action timed out"}});
     }
+    const auto hub = find_hub(call, id);
     call.storage().delete_hub(id);
-    return no_content();
+    return removal_response(hub ? hub_removal_warning(*hub, result) : std::nullopt);
 }
 
 Response get_action_progress(const Call& call) {

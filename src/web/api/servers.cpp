@@ -4,8 +4,8 @@
 
 #include "base/log.h"
 #include "model/fleet.h"
-#include "record/log_text.h"
 #include "web/fleet.h"
+#include "web/removal.h"
 #include "web/route.h"
 
 namespace qv::web {
@@ -75,33 +75,6 @@ ServerInfo server_info(const sync::Master* master, const GameServer& server) {
             .version = reported ? reported->version : std::nullopt};
 }
 
-// A failure is only logged: the server's row is deleted in any case.
-void uninstall_through_hub(const Call& call, const GameServer& server) try {
-    const sync::HubResponse result = call.master()->send_action_to_hub(
-        *server.hub_id,
-        sync::hub_action::UninstallClient{.slug = *server.slug, .remove_data = true},
-        std::chrono::seconds(60), call.request.stop);
-    const log::Fields fields = {
-        {"server_id", server.id}, {"hub_id", *server.hub_id}, {"resp", record::log_text(result)}};
-    if (result.ok) {
-        log::info("Hub uninstalled managed client", fields);
-    } else {
-        log::warn("Hub failed to uninstall managed client; deleting row anyway", fields);
-    }
-} catch (const sync::NoAnswer& error) {
-    log::warn("Hub did not ack UninstallClient; deleting row anyway",
-              {{"server_id", server.id}, {"hub_id", *server.hub_id}, {"error", error.what()}});
-}
-
-void uninstall_bot(const Call& call, const GameServer& server) {
-    if (server.hub_id && server.slug) {
-        uninstall_through_hub(call, server);
-    } else {
-        call.master()->send_to_server(server.id,
-                                      sync::remote::SelfUninstall{.remove_gameserver = true});
-    }
-}
-
 Response list_servers(const Call& call) try {
     ServersListResponse response;
     for (const GameServer& server : call.storage().get_servers()) {
@@ -122,7 +95,7 @@ Response delete_server(const Call& call) {
     const auto id = call.id();
     const auto server = find_server(call, id);
     // Before the row goes: commands are only sent to a connection that matches a stored server.
-    if (server && call.master()) uninstall_bot(call, *server);
+    const auto warning = server && call.master() ? uninstall_server(call, *server) : std::nullopt;
 
     try {
         call.storage().delete_server(id);
@@ -131,7 +104,7 @@ Response delete_server(const Call& call) {
         return status_only(500);
     }
     log::info("Server removed from master", {{"server_id", id}});
-    return no_content();
+    return removal_response(warning);
 }
 
 }  // namespace

@@ -1,0 +1,172 @@
+#include "web/removal.h"
+
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "base/log.h"
+#include "record/log_text.h"
+#include "web/fleet.h"
+#include "web/route.h"
+
+namespace qv::web {
+namespace {
+
+std::vector<GameServer> records_with_slug(Storage& storage, Storage::Id hub_id,
+                                          std::string_view slug) {
+    std::vector<GameServer> records = storage.list_clients_for_hub(hub_id);
+    std::erase_if(records, [&](const GameServer& server) { return server.slug != slug; });
+    return records;
+}
+
+// The record of the certificate that the hub last reported for the bot.
+std::optional<GameServer> reported_record(const sync::Master& master, Storage::Id hub_id,
+                                          const std::vector<GameServer>& records) {
+    const auto bots = master.hub_clients.get(hub_id);
+    if (!bots) return std::nullopt;
+    for (const sync::HubClientStatus& bot : *bots) {
+        const auto match = std::ranges::find_if(records, [&](const GameServer& server) {
+            return bot.cert_fingerprint && server.cert_fingerprint == bot.cert_fingerprint;
+        });
+        if (match != records.end()) return *match;
+    }
+    return std::nullopt;
+}
+
+// The message of a failed action, without a final period. It can end in a JSON report of the steps,
+// of which only the errors are kept.
+std::string failure_reason(const sync::HubResponse& result) {
+    std::vector<std::string> errors;
+    const std::size_t start = std::min(result.message.find('{'), result.message.size());
+    for (const Json& steps : Json::parse(result.message.substr(start), nullptr, false)) {
+        for (const Json& step : steps) {
+            if (!step.contains("ok") || step["ok"] != false || !step.contains("message")) continue;
+            if (step["message"].is_string()) errors.push_back(step["message"]);
+        }
+    }
+    const std::string reason =
+        errors.empty() ? result.message : fmt::to_string(fmt::join(errors, "; "));
+    return reason.substr(0, reason.find_last_not_of(". \n") + 1);
+}
+
+std::string server_warning(const GameServer& server, std::string_view cause,
+                           std::string_view remedy) {
+    return fmt::format(
+        "The record of '{}' was deleted, but {}. The bot and its game server may still be running. "
+        "To remove them by hand, {}.",
+        server.name, cause, remedy);
+}
+
+std::string run_uninstall_script(std::string_view unit) {
+    return fmt::format("run \"sudo uninstall-qv.sh {} --remove-gameserver\" on the host", unit);
+}
+
+// The script finds a game server through its bot's files, which a failed removal may have deleted.
+std::string finish_failed_removal(std::string_view slug) {
+    return fmt::format(
+        "run \"sudo systemctl disable --now qv-client@{0} urt@{0}\" on the host, and delete the "
+        "directories named {0} in the hub's clients and urbanterror directories",
+        slug);
+}
+
+RemovalWarning uninstall_through_hub(const Call& call, const GameServer& server) try {
+    sync::Master& master = *call.master();
+    const auto records = records_with_slug(master.storage, *server.hub_id, *server.slug);
+    const sync::HubResponse result = master.send_action_to_hub(
+        *server.hub_id,
+        sync::hub_action::UninstallClient{
+            .slug = *server.slug, .remove_data = true, .cert_fingerprint = server.cert_fingerprint},
+        std::chrono::seconds(60), call.request.stop);
+    const log::Fields fields = {
+        {"server_id", server.id}, {"hub_id", *server.hub_id}, {"resp", record::log_text(result)}};
+    if (result.ok) {
+        log::info("Hub uninstalled managed client", fields);
+        return std::nullopt;
+    }
+    log::warn("Hub failed to uninstall managed client; deleting row anyway", fields);
+    // The heartbeat that fetched the action may have shown that the bot uses another record.
+    const auto reported = reported_record(master, *server.hub_id, records);
+    if (reported && reported->id != server.id && !master.connections.contains(server.id)) {
+        return std::nullopt;
+    }
+    return server_warning(server, "its hub reported an error: " + failure_reason(result),
+                          finish_failed_removal(*server.slug));
+} catch (const sync::NoAnswer& error) {
+    log::warn("Hub did not ack UninstallClient; deleting row anyway",
+              {{"server_id", server.id}, {"hub_id", *server.hub_id}, {"error", error.what()}});
+    return server_warning(server, "its hub did not confirm the removal",
+                          run_uninstall_script("qv-client@" + *server.slug));
+}
+
+RemovalWarning uninstall_lone_bot(const sync::Master& master, const GameServer& server) {
+    const sync::SendResult sent =
+        master.send_to_server(server.id, sync::remote::SelfUninstall{.remove_gameserver = true});
+    if (sent == sync::SendResult::Sent) return std::nullopt;
+    // A record keeps its slug when its hub is deleted.
+    return server_warning(server, "its bot is not connected",
+                          server.slug ? run_uninstall_script("qv-client@" + *server.slug)
+                                      : run_uninstall_script("quorvane-client-NAME") +
+                                            "; \"systemctl list-unit-files 'quorvane-*'\" shows "
+                                            "the name");
+}
+
+// Why the hub or its bots may be left on the host.
+std::optional<std::string> hub_removal_problem(const std::optional<sync::HubResponse>& result) {
+    if (!result) return "the hub did not confirm its removal";
+    if (!result->ok || result->message.starts_with(sync::hub_action::SelfUninstall::not_started)) {
+        return "the hub reported an error: " + failure_reason(*result);
+    }
+    if (!result->data || !result->data->contains("failed_clients")) return std::nullopt;
+    std::vector<std::string> slugs;
+    for (const Json& slug : result->data->at("failed_clients")) {
+        if (slug.is_string()) slugs.push_back(slug);
+    }
+    if (slugs.empty()) return std::nullopt;
+    return fmt::format("the hub could not remove {}", fmt::join(slugs, ", "));
+}
+
+}  // namespace
+
+std::optional<GameServer> record_in_use(const sync::Master& master, Storage::Id hub_id,
+                                        std::string_view slug) {
+    const auto records = records_with_slug(master.storage, hub_id, slug);
+    if (records.empty()) return std::nullopt;
+    // Within one second, a bot can only have gone from the older record to the newer.
+    const GameServer& seen_last = *std::ranges::max_element(
+        records, {}, [](const GameServer& each) { return std::pair(each.last_seen, each.id); });
+    if (records.size() == 1 || seen_recently(seen_last.last_seen)) return seen_last;
+    if (auto reported = reported_record(master, hub_id, records)) return reported;
+    // The certificate may have been replaced since; the hub checks that before it uninstalls.
+    return seen_last.last_seen ? std::optional(seen_last) : std::nullopt;
+}
+
+RemovalWarning uninstall_server(const Call& call, const GameServer& server) {
+    if (!server.hub_id || !server.slug) return uninstall_lone_bot(*call.master(), server);
+    const auto used = record_in_use(*call.master(), *server.hub_id, *server.slug);
+    if (!used) return unknown_use_warning(server);
+    if (used->id != server.id) return std::nullopt;
+    return uninstall_through_hub(call, server);
+}
+
+std::string unknown_use_warning(const GameServer& server) {
+    return server_warning(server,
+                          "nothing was uninstalled, because it is not known which of its hub's "
+                          "records the installed bot uses",
+                          run_uninstall_script("qv-client@" + server.slug.value_or("")));
+}
+
+RemovalWarning hub_removal_warning(const Hub& hub, const std::optional<sync::HubResponse>& result) {
+    const auto problem = hub_removal_problem(result);
+    if (!problem) return std::nullopt;
+    return fmt::format(
+        "The record of the hub '{}' was deleted, but {}. The hub, its bots and their game servers "
+        "may still be running. To remove them by hand, {}.",
+        hub.name, *problem, run_uninstall_script("quorvane-hub"));
+}
+
+Response removal_response(const RemovalWarning& warning) {
+    return warning ? json({{"warning", *warning}}) : no_content();
+}
+
+}  // namespace qv::web

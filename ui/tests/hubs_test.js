@@ -61,6 +61,27 @@ test('a bot and its game server are installed on a hub, stopped and removed', as
   await button(page, 'Stop').click();
   await hub.ranWithSudo('systemctl stop qv-client@night-shift.service');
 
+  fixture.master.sql(`INSERT INTO servers (name, address, port, hub_id, slug)
+    VALUES ('Failed attempt', '', 0, ${hub.id}, 'night-shift')`);
+  await page.reload();
+  await button(page, 'Manage Failed attempt').click();
+  await button(page, 'Remove bot and game server').click();
+  await field(page, 'Type “Failed attempt” to confirm').fill('Failed attempt');
+  await checkAppearance(page, 'hub bot removal');
+  await button(dialog(page), 'Remove').click();
+  await see(page, 'Nothing was uninstalled');
+  assert.ok(existsSync(config) && existsSync(serverCfg));
+
+  writeIn(hub, 'sudo.refused', 'daemon-reload');
+  await button(page, 'Manage Night Shift!').click();
+  await button(page, 'Remove bot and game server').click();
+  await field(page, 'Type “Night Shift!” to confirm').fill('Night Shift!');
+  await button(dialog(page), 'Remove').click();
+  await see(page, /completed with errors: daemon-reload failed[^{]*$/);
+  await checkAppearance(page, 'hub failed removal');
+
+  writeIn(hub, 'sudo.refused', '');
+  await button(page, 'Manage Night Shift!').click();
   await button(page, 'Remove bot and game server').click();
   await field(page, 'Also delete the bot’s database').check();
   await field(page, 'Type “Night Shift!” to confirm').fill('Night Shift!');
@@ -111,6 +132,6 @@ test('removing a hub makes it uninstall itself', async (t) => {
   await field(page, 'Type “Vienna” to confirm').fill('Vienna');
   await button(dialog(page), 'Remove hub').click();
   await page.waitForURL('**/hubs');
-  await hub.ranWithSudo('uninstall-qv.sh');
+  await hub.ranWithSudo('-n systemd-run');
   await assert.rejects(fixture.master.api('GET', `/hubs/${hub.id}`), /404/);
 });

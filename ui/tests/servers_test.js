@@ -118,6 +118,15 @@ test('a bot that dies is shown as offline, and is removed by typing its name', a
   await button(dialog(page), 'Remove server').click();
   await page.waitForURL('**/servers');
   await assert.rejects(fixture.master.api('GET', `/servers/${bot.id}`), /404/);
+
+  const warning = page.getByText('its bot is not connected');
+  await warning.waitFor();
+  assert.equal(await page.getByText('was removed').count(), 0);
+  await page.reload();
+  await warning.waitFor();
+  await checkAppearance(page, 'removal warning');
+  await button(page, 'Dismiss warning').click();
+  await warning.waitFor({ state: 'detached' });
 });
 
 test("a managed game server's refusals are shown as errors", async (t) => {

@@ -6,6 +6,7 @@ import { session, useIsAdmin, useUser } from '../api/session';
 import { IconButton } from '../components/button';
 import { Icon } from '../components/icon';
 import { NotFound } from '../components/page';
+import { RemovalWarnings } from '../components/removal_warnings';
 import { Loading } from '../components/states';
 import { isWithin } from '../components/tabs';
 import { confirmDiscard } from '../components/unsaved_changes';
@@ -25,6 +26,7 @@ export function Layout() {
       <Sidebar areas={areas} />
       <main id="content" tabIndex={-1}>
         {isAdmin && <RestartNotice />}
+        {isAdmin && <RemovalWarnings />}
         <Switch>
           {areas.map(({ path, component: Component }) => (
             <Route key={path} path={path} nest>

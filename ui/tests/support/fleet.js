@@ -33,8 +33,9 @@ function createCertificates(directory) {
 }
 
 // Records its arguments in place of changing this machine. It knows one service, which is running
-// if the last start or stop command was a start.
+// if the last start or stop command was a start, and refuses the commands named in "sudo.refused".
 const recordingSudo = `#!/bin/sh
+if echo "$*" | grep -qsFf "$HOME/sudo.refused"; then echo 'a password is required' >&2; exit 1; fi
 case "$*" in
 *' tee '*) cat >/dev/null ;;
 *' is-active '*) grep -E ' (start|stop) ' "$HOME/sudo.log" | tail -1 | grep -q ' start ' && echo active ;;

@@ -6,9 +6,21 @@ import { Output } from '../../components/output';
 import { Panel } from '../../components/page';
 import { Progress } from '../../components/progress';
 import { Notice } from '../../components/states';
-import { forgetAction, useTrackedAction } from './hub_state';
+import { type HubResult, forgetAction, useTrackedAction } from './hub_state';
 
 const timeFormat = new Intl.DateTimeFormat(undefined, { timeStyle: 'medium', hourCycle: 'h23' });
+
+// The message of a failed action can end in a JSON report of its steps. Only their errors are kept.
+function withoutStepReport(message: string): string {
+  const [, summary, report] = /^(.*?)(?: — see steps)?: (\{"all_ok".*)$/s.exec(message) ?? [];
+  try {
+    const steps = Object.values(JSON.parse(report ?? '')).flat() as HubResult[];
+    const errors = steps.filter((step) => step.ok === false).map((step) => step.message.trim());
+    return `${summary}: ${errors.join('; ')}`;
+  } catch {
+    return message;
+  }
+}
 
 // The steps and the result of the hub's latest long action.
 export function ActionProgress({ hubId }: { hubId: number }) {
@@ -31,7 +43,8 @@ export function ActionProgress({ hubId }: { hubId: number }) {
     >
       {result ? (
         <Notice tone={result.ok ? 'success' : 'danger'}>
-          {result.message} {serverId && <Link to={`~/servers/${serverId}`}>Open the server</Link>}
+          {withoutStepReport(result.message)}{' '}
+          {serverId && <Link to={`~/servers/${serverId}`}>Open the server</Link>}
         </Notice>
       ) : error ? (
         <Notice tone="warning">

@@ -13,6 +13,7 @@ import {
 } from '../../components/fields';
 import { FormDialog } from '../../components/form';
 import { withoutColors } from '../../components/game_text';
+import { type RemovalResult, reportRemoval } from '../../components/removal_warnings';
 import { Notice } from '../../components/states';
 import {
   GameFields,
@@ -30,6 +31,7 @@ export interface HubBot extends ManagedServer {
 export interface BotDialogProps {
   hubId: number;
   bot: HubBot;
+  sharesSlug: boolean; // with the record of another attempt to install the bot
   onClose: () => void;
 }
 
@@ -169,22 +171,24 @@ export function Reconfigure({ hubId, bot, onClose }: BotDialogProps) {
   );
 }
 
-export function RemoveBot({ hubId, bot, onClose }: BotDialogProps) {
+export function RemoveBot({ hubId, bot, sharesSlug, onClose }: BotDialogProps) {
   const [removesData, setRemovesData] = useState(false);
   const name = withoutColors(bot.name).trim() || bot.slug;
+  const remove = async () => {
+    const result = await api.delete<RemovalResult | { action_id: string }>(botPath(hubId, bot), {
+      remove_data: String(removesData),
+      server_id: bot.id,
+    });
+    if (result && 'action_id' in result) await trackAction(hubId, `Removal of ${name}`, result);
+    else reportRemoval(result, 'The record was deleted. Nothing was uninstalled.');
+  };
   return (
     <Confirm
       danger
       title={`Remove ${name}?`}
       typedName={name}
       confirmLabel="Remove"
-      onConfirm={() =>
-        trackAction(
-          hubId,
-          `Removal of ${name}`,
-          api.delete(botPath(hubId, bot), { remove_data: String(removesData) }),
-        )
-      }
+      onConfirm={remove}
       onClose={onClose}
     >
       <div className="stack">
@@ -192,6 +196,12 @@ export function RemoveBot({ hubId, bot, onClose }: BotDialogProps) {
           The bot is stopped and removed from this master. Its game server is deleted with all maps
           and configuration files. This cannot be undone.
         </p>
+        {sharesSlug && (
+          <p>
+            This bot was installed more than once and has several records. If it uses another one,
+            only this record is deleted.
+          </p>
+        )}
         <Checkbox
           label="Also delete the bot’s database"
           hint="It holds the players, bans and statistics."

@@ -64,7 +64,14 @@ export function Bots({ hubId, bots, isOnline }: BotsProps) {
       {selected === 'new' ? (
         <InstallBot hubId={hubId} bots={bots} onClose={close} />
       ) : (
-        selected && <ManageBot hubId={hubId} bot={selected} onClose={close} />
+        selected && (
+          <ManageBot
+            hubId={hubId}
+            bot={selected}
+            sharesSlug={bots.some(({ id, slug }) => slug === selected.slug && id !== selected.id)}
+            onClose={close}
+          />
+        )
       )}
     </Panel>
   );

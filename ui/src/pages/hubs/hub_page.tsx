@@ -6,6 +6,7 @@ import { useGet } from '../../api/queries';
 import { ConfirmButton } from '../../components/confirm';
 import { Time, formatCount } from '../../components/format';
 import { Page, Panel } from '../../components/page';
+import { type RemovalResult, reportRemoval } from '../../components/removal_warnings';
 import { Notice, Query } from '../../components/states';
 import { Tabs } from '../../components/tabs';
 import { UpdateSettingsForm, VersionPanel } from '../servers/updates';
@@ -109,9 +110,9 @@ function Settings({ hub, botCount, isOnline }: { hub: Hub; botCount: number; isO
             typedName={name}
             confirmLabel="Remove hub"
             progress="Uninstalling. This can take 90 seconds."
-            onConfirm={() => api.delete(base)}
-            success="The hub was removed."
-            onDone={() => {
+            onConfirm={() => api.delete<RemovalResult>(base)}
+            onDone={(result) => {
+              reportRemoval(result, 'The hub was removed.');
               forgetAction(hub.id);
               navigate('~/hubs');
             }}

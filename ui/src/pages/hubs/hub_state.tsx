@@ -23,7 +23,11 @@ const trackedActions = persistentStore<Record<number, { id: string; title: strin
   {},
 );
 
-export async function trackAction(hubId: number, title: string, request: Promise<unknown>) {
+export async function trackAction(
+  hubId: number,
+  title: string,
+  request: Promise<unknown> | object,
+) {
   const { action_id: id } = (await request) as { action_id: string };
   trackedActions.set({ ...trackedActions.get(), [hubId]: { id, title } });
 }

@@ -5,6 +5,7 @@ import { isOnline } from '../../api/fleet';
 import { ConfirmButton } from '../../components/confirm';
 import { withoutColors } from '../../components/game_text';
 import { Panel } from '../../components/page';
+import { type RemovalResult, reportRemoval } from '../../components/removal_warnings';
 import { Tabs } from '../../components/tabs';
 import { ServerCfgPage } from '../settings/server_cfg';
 import { Configuration } from './configuration';
@@ -86,14 +87,28 @@ function Removal({ server }: ServerProps) {
           typedName={name}
           confirmLabel="Remove server"
           progress="Uninstalling. This can take a minute."
-          onConfirm={() => api.delete(`/servers/${server.id}`)}
-          success="The server was removed."
-          onDone={() => navigate('~/servers')}
+          onConfirm={() => api.delete<RemovalResult>(`/servers/${server.id}`)}
+          onDone={(result) => {
+            reportRemoval(result, 'The server was removed.');
+            navigate('~/servers');
+          }}
         >
-          The bot, its database with all bans and statistics, and the game server with its maps and
-          configuration are deleted from their host. This cannot be undone.
-          {!isOnline(server) &&
-            ' The bot is offline: unless a hub manages it, only its record on this master is deleted.'}
+          <div className="stack">
+            <p>
+              The bot, its database with all bans and statistics, and the game server with its maps
+              and configuration are deleted from their host. This cannot be undone.
+            </p>
+            {!isOnline(server) && (
+              <p>
+                The bot is offline. Only its record on this master is deleted if no hub manages it,
+                or if the hub’s bot uses the record of another attempt to install it.
+              </p>
+            )}
+            <p>
+              A bot that was installed with <code>--user</code> cannot remove itself: first run{' '}
+              <code>sudo uninstall-qv.sh quorvane-client-NAME</code> on its host.
+            </p>
+          </div>
         </ConfirmButton>
       }
     >

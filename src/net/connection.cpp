@@ -76,11 +76,7 @@ public:
         loop_->add(this->shared_from_this());
         peer_ = {peer.address().to_string(), peer.port()};
         slot = std::move(reserved);
-        slot->admit(peer_.address, [loop = loop_, weak = this->weak_from_this()] {
-            asio::post(loop->context, [weak] {
-                if (const auto self = weak.lock()) self->shut_down();
-            });
-        });
+        slot->admit(peer_.address, evictor(this->weak_from_this()));
         if constexpr (encrypted) {
             start_handshake();
         } else {
@@ -95,6 +91,15 @@ public:
 
 private:
     TcpSocket& socket() { return beast::get_lowest_layer(stream_); }
+
+    // A function that closes the connection and may be called on any thread.
+    std::function<void()> evictor(std::weak_ptr<Connection> connection) const {
+        return [loop = loop_, weak = std::move(connection)] {
+            asio::post(loop->context, [weak] {
+                if (const auto evicted = weak.lock()) evicted->shut_down();
+            });
+        };
+    }
 
     void close_socket() {
         closed_ = true;
@@ -111,6 +116,7 @@ private:
 
     void start_handshake() {
         this->set_deadline(std::chrono::seconds(10));
+        slot->set_handshaking(true);
         stream_.async_handshake(asio::ssl::stream_base::server,
                                 then(&HttpConnection::on_handshake));
     }
@@ -120,6 +126,7 @@ private:
             log::warn("TLS handshake failed", {{"peer", peer_.text()}, {"error", error.message()}});
             return close_socket();
         }
+        slot->set_handshaking(false);
         peer_.certificate = peer_fingerprint(stream_.native_handle());
         read_head();
     }
@@ -253,6 +260,7 @@ private:
         auto successor = std::make_shared<Successor>(std::move(stream_), args..., service_, loop_);
         successor->slot = std::move(slot);
         successor->slot->set_busy();
+        successor->slot->set_evict(evictor(successor));
         return successor;
     }
 

@@ -16,14 +16,13 @@ std::unique_ptr<ConnectionLimiter::Slot> ConnectionLimiter::reserve() {
     return std::make_unique<Slot>(shared_from_this());
 }
 
-ConnectionLimiter::Slot* ConnectionLimiter::choose_victim(std::size_t Usage::*resource) const {
+ConnectionLimiter::Slot* ConnectionLimiter::choose_victim(Resource resource) const {
     Slot* victim = nullptr;
     std::size_t highest = 0;
     Clock::time_point oldest;
     for (Slot* slot : admitted_) {
         const Clock::time_point since = slot->waiting_since_;
-        if (since == Clock::time_point::max()) continue;
-        if (resource == &Usage::buffered_bytes && slot->buffered_bytes_ == 0) continue;
+        if (since == Clock::time_point::max() || slot->own_.*resource == 0) continue;
         const std::size_t used = slot->usage_->second.*resource;
         if (used > highest || (used == highest && since < oldest)) {
             victim = slot;
@@ -34,10 +33,16 @@ ConnectionLimiter::Slot* ConnectionLimiter::choose_victim(std::size_t Usage::*re
     return victim;
 }
 
-void ConnectionLimiter::remove(Slot& slot) {
+void ConnectionLimiter::set_usage(Slot& slot, Resource resource, std::size_t amount) {
+    const std::size_t before = std::exchange(slot.own_.*resource, amount);
     for (Usage* usage : {&slot.usage_->second, &total_}) {
-        --usage->connections;
-        usage->buffered_bytes -= slot.buffered_bytes_;
+        usage->*resource = usage->*resource - before + amount;
+    }
+}
+
+void ConnectionLimiter::remove(Slot& slot) {
+    for (const auto resource : {&Usage::connections, &Usage::handshakes, &Usage::buffered_bytes}) {
+        set_usage(slot, resource, 0);
     }
     if (slot.usage_->second.connections == 0) usage_.erase(slot.usage_);
     admitted_.erase(slot.position_);
@@ -48,6 +53,7 @@ void ConnectionLimiter::evict_excess(std::unique_lock<std::mutex> lock) {
     std::vector<std::function<void()>> evictions;
     for (const auto& [resource, limit] :
          {std::pair(&Usage::connections, limits_.connections),
+          std::pair(&Usage::handshakes, limits_.handshakes),
           std::pair(&Usage::buffered_bytes, limits_.buffered_bytes)}) {
         while (total_.*resource > limit) {
             Slot* const victim = choose_victim(resource);
@@ -77,18 +83,24 @@ void ConnectionLimiter::Slot::admit(const std::string& address, std::function<vo
     usage_ = limiter_->usage_.try_emplace(address).first;
     position_ = limiter_->admitted_.insert(limiter_->admitted_.end(), this);
     is_admitted_ = true;
-    ++usage_->second.connections;
-    ++limiter_->total_.connections;
+    limiter_->set_usage(*this, &Usage::connections, 1);
     limiter_->evict_excess(std::move(lock));
 }
 
-void ConnectionLimiter::Slot::set_buffered_bytes(std::size_t bytes) {
+void ConnectionLimiter::Slot::set_evict(std::function<void()> evict) {
+    std::unique_lock lock(limiter_->mutex_);
+    if (is_admitted_) {
+        evict_ = std::move(evict);
+        return;
+    }
+    lock.unlock();
+    evict();
+}
+
+void ConnectionLimiter::Slot::use(Resource resource, std::size_t amount) {
     std::unique_lock lock(limiter_->mutex_);
     if (!is_admitted_) return;
-    for (Usage* usage : {&usage_->second, &limiter_->total_}) {
-        usage->buffered_bytes = usage->buffered_bytes - buffered_bytes_ + bytes;
-    }
-    buffered_bytes_ = bytes;
+    limiter_->set_usage(*this, resource, amount);
     limiter_->evict_excess(std::move(lock));
 }
 

@@ -12,7 +12,8 @@
 
 namespace qv::net {
 
-// Bounds the connections of one server and the request bodies that they buffer.
+// Bounds the connections of one server, their unfinished TLS handshakes and the request bodies that
+// they buffer.
 //
 // Over a bound, it evicts the longest-waiting connection of the address that uses most. It never
 // refuses by address, because all users of a reverse proxy share one. Thread-safe.
@@ -20,6 +21,7 @@ class ConnectionLimiter : public std::enable_shared_from_this<ConnectionLimiter>
 public:
     struct Limits {
         std::size_t connections;
+        std::size_t handshakes;
         std::size_t buffered_bytes;
     };
     class Slot;
@@ -36,12 +38,15 @@ private:
 
     struct Usage {
         std::size_t connections = 0;
+        std::size_t handshakes = 0;
         std::size_t buffered_bytes = 0;
     };
     using UsageByAddress = std::map<std::string, Usage>;
+    using Resource = std::size_t Usage::*;
 
     // These require the mutex.
-    Slot* choose_victim(std::size_t Usage::*resource) const;
+    Slot* choose_victim(Resource resource) const;
+    void set_usage(Slot& slot, Resource resource, std::size_t amount);
     void remove(Slot& slot);
     // Unlocks the mutex before it calls the victims.
     void evict_excess(std::unique_lock<std::mutex> lock);
@@ -65,16 +70,22 @@ public:
     // Counts the connection, as waiting. `evict` is called at most once, on any thread and possibly
     // during this call; it must close the connection asynchronously.
     void admit(const std::string& address, std::function<void()> evict);
+    // Replaces `evict`, for a connection that takes the slot over. Calls it at once if the slot has
+    // been evicted already.
+    void set_evict(std::function<void()> evict);
 
     // The connection waits for its peer and may be evicted.
     void set_waiting() { waiting_since_ = Clock::now(); }
-    // The connection runs a handler or is a websocket, and is not evicted.
+    // The connection runs a handler or is an idle websocket, and is not evicted.
     void set_busy() { waiting_since_ = Clock::time_point::max(); }
-    // May evict this connection or others.
-    void set_buffered_bytes(std::size_t bytes);
+    // These may evict this connection or others.
+    void set_handshaking(bool is_handshaking) { use(&Usage::handshakes, is_handshaking ? 1 : 0); }
+    void set_buffered_bytes(std::size_t bytes) { use(&Usage::buffered_bytes, bytes); }
 
 private:
     friend class ConnectionLimiter;
+
+    void use(Resource resource, std::size_t amount);
 
     const std::shared_ptr<ConnectionLimiter> limiter_;
     std::atomic<Clock::time_point> waiting_since_ = Clock::now();
@@ -82,7 +93,7 @@ private:
     bool is_admitted_ = false;
     std::list<Slot*>::iterator position_;
     UsageByAddress::iterator usage_;
-    std::size_t buffered_bytes_ = 0;
+    Usage own_;
     std::function<void()> evict_;
 };
 

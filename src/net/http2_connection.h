@@ -61,15 +61,18 @@ private:
 
     void dispatch(std::int32_t stream_id, Request request) {
         if (++running_handlers_ > max_handlers) throw Error("too many concurrent requests");
-        service_.pool->submit([self = this->shared_from_this(), stream_id,
+        const std::size_t size = request.body.size();
+        dispatched_bytes_ += size;
+        service_.pool->submit([self = this->shared_from_this(), stream_id, size,
                                request = std::move(request)]() mutable {
             Response response = self->service_.run_handler(request, self->peer_);
             if (response.websocket) response = not_an_upgrade();
-            asio::post(
-                self->loop_->context, [self, stream_id, response = std::move(response)]() mutable {
-                    --self->running_handlers_;
-                    self->advance([&] { self->session_.respond(stream_id, std::move(response)); });
-                });
+            asio::post(self->loop_->context, [self, stream_id, size,
+                                              response = std::move(response)]() mutable {
+                --self->running_handlers_;
+                self->dispatched_bytes_ -= size;
+                self->advance([&] { self->session_.respond(stream_id, std::move(response)); });
+            });
         });
     }
 
@@ -80,11 +83,20 @@ private:
         try {
             step();
             running_handlers_ > 0 ? clear_deadline() : set_deadline(service_.options.idle);
+            update_slot();
             write_output();
         } catch (const Error& error) {
             log_connection_error(peer_, error.what());
             shut_down();
         }
+    }
+
+    // A running handler does not protect a connection that also has unfinished requests, or one
+    // slow request would exempt all its other streams from the limit.
+    void update_slot() {
+        const std::size_t unfinished = session_.unfinished_bytes();
+        running_handlers_ > 0 && unfinished == 0 ? slot->set_busy() : slot->set_waiting();
+        slot->set_buffered_bytes(unfinished + dispatched_bytes_);
     }
 
     void write_output() {
@@ -109,6 +121,7 @@ private:
     std::array<char, 16 * 1024> input_{};
     std::string output_;
     std::size_t running_handlers_ = 0;
+    std::size_t dispatched_bytes_ = 0;  // of the bodies that those handlers hold
     bool closed_ = false;
 };
 

@@ -70,7 +70,7 @@ struct Http2Session::Callbacks {
         Request& request = stream->request;
         if (request.body.size() + size > self(user).body_limit_) {
             request.body_too_large = true;
-            request.body.clear();
+            std::string().swap(request.body);  // frees the memory, which clearing would keep
         } else {
             request.body += as_text(data, size);
         }
@@ -83,6 +83,7 @@ struct Http2Session::Callbacks {
             (frame->hd.flags & NGHTTP2_FLAG_END_STREAM) != 0;
         Stream* stream = self(user).find_stream(frame->hd.stream_id);
         if (!ends_request || stream == nullptr) return 0;
+        stream->is_received = true;
         stream->is_head = stream->request.method == "HEAD";
         self(user).completed_.push_back({frame->hd.stream_id, std::move(stream->request)});
         return 0;
@@ -171,6 +172,14 @@ std::string Http2Session::take_output() {
 bool Http2Session::is_finished() const {
     return nghttp2_session_want_read(session_.get()) == 0 &&
            nghttp2_session_want_write(session_.get()) == 0;
+}
+
+std::size_t Http2Session::unfinished_bytes() const {
+    std::size_t bytes = 0;
+    for (const auto& [id, stream] : streams_) {
+        if (!stream.is_received) bytes += stream.header_bytes + stream.request.body.size();
+    }
+    return bytes;
 }
 
 Http2Session::Stream* Http2Session::find_stream(std::int32_t stream_id) {

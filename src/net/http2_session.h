@@ -39,11 +39,14 @@ public:
     std::string take_output();
     // True once the session has ended and all its output has been taken.
     bool is_finished() const;
+    // The size of the headers and bodies of the requests that are still being received.
+    std::size_t unfinished_bytes() const;
 
 private:
     struct Stream {
         Request request;
         std::size_t header_bytes = 0;
+        bool is_received = false;  // `request` has been handed out
         bool is_head = false;
         Response response;
         std::string_view unsent_body;  // points into `response`

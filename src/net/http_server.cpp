@@ -84,6 +84,7 @@ std::size_t raise_descriptor_limit() {
 std::shared_ptr<ConnectionLimiter> make_limiter(const ServerOptions& options) {
     return std::make_shared<ConnectionLimiter>(ConnectionLimiter::Limits{
         .connections = std::min(options.connection_limit, raise_descriptor_limit() / 8 * 3),
+        .handshakes = options.handshake_limit,
         .buffered_bytes = std::max(options.buffer_limit, options.body_limit)});
 }
 

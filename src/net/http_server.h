@@ -18,8 +18,10 @@ struct ServerOptions {
     std::string address;               // see bind_reuse(); port 0 picks a free port
     std::optional<TlsFiles> tls = {};  // requires a client certificate
     std::size_t body_limit = 2 * 1024 * 1024;
-    // Over either limit, the address that uses most loses its longest-waiting connection.
+    // Over one of these three limits, the address that uses most loses its longest-waiting
+    // connection.
     std::size_t connection_limit = 4096;  // lowered to a share of the process's descriptor limit
+    std::size_t handshake_limit = 256;    // of unfinished TLS handshakes
     std::size_t buffer_limit = 256 * 1024 * 1024;          // of all large request bodies together
     std::size_t workers = 256;                             // handlers that run or wait at once
     std::chrono::seconds idle = std::chrono::seconds(75);  // limit for a request's headers

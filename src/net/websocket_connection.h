@@ -124,12 +124,22 @@ private:
 
     static constexpr std::size_t max_queued_bytes = 1024 * 1024;
     static constexpr std::size_t max_queued_messages = 256;
+    static constexpr std::size_t read_size = 64 * 1024;
 
     void read() {
-        stream_.async_read(buffer_,
-                           [self = this->shared_from_this()](beast::error_code error, std::size_t) {
-                               error ? self->shut_down() : self->on_message();
-                           });
+        stream_.async_read_some(
+            buffer_, read_size,
+            [self = this->shared_from_this()](beast::error_code error, std::size_t) {
+                error ? self->shut_down() : self->on_read();
+            });
+    }
+
+    // An unfinished message counts like an unfinished request body.
+    void on_read() {
+        const bool is_done = stream_.is_message_done();
+        is_done ? slot->set_busy() : slot->set_waiting();
+        slot->set_buffered_bytes(is_done ? 0 : buffer_.size());
+        is_done ? on_message() : read();
     }
 
     void on_message() {

@@ -35,9 +35,8 @@ void WorkerPool::submit(Task task) {
     std::lock_guard lock(mutex_);
     ended.swap(finished_);
     tasks_.push_back(std::move(task));
-    if (active_count_ < active_limit_) {
-        activate_worker();
-    } else if (!monitoring_) {
+    if (active_count_ < active_limit_ && activate_worker()) return;
+    if (!monitoring_) {
         monitoring_ = true;
         monitoring_started_.notify_one();
     }
@@ -106,7 +105,7 @@ bool WorkerPool::wait_for_task(Worker& worker, std::unique_lock<std::mutex>& loc
     }
 }
 
-// While tasks are queued and all active workers are busy, replaces the workers that are blocked.
+// While tasks are queued, replaces the workers that are blocked and activates those that are idle.
 void WorkerPool::monitor(const std::stop_token& stop) {
     std::unique_lock lock(mutex_);
     while (monitoring_started_.wait(lock, stop, [&] { return monitoring_; })) {

@@ -1,11 +1,13 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <future>
 #include <string>
 #include <vector>
 
 #include "base/log.h"
 #include "base/process.h"
+#include "base/thread.h"
 #include "net/http_server.h"
 #include "support/certificates.h"
 #include "support/eventually.h"
@@ -19,8 +21,9 @@ using testing::HasSubstr;
 const std::string preface = "PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n";
 
 std::string frame(char type, char flags, char stream_id, const std::string& payload = {}) {
-    return std::string{0, 0, static_cast<char>(payload.size()), type, flags, 0, 0, 0, stream_id} +
-           payload;
+    const auto high = static_cast<char>(payload.size() >> 8);
+    const auto low = static_cast<char>(payload.size());
+    return std::string{0, high, low, type, flags, 0, 0, 0, stream_id} + payload;
 }
 
 class Http2 : public testing::Test {
@@ -31,6 +34,7 @@ protected:
             return Response::text(200,
                                   test::eventually([&] { return arrived == 2; }) ? "met" : "alone");
         }
+        if (request.path == "/wait") sleep_for(std::chrono::hours(1), request.stop);
         if (request.path == "/echo") return Response::text(200, request.body);
         Response response =
             Response::text(201, fmt::format("{} {} {} {} {} {}", request.method, request.query,
@@ -66,7 +70,8 @@ protected:
     HttpServer server{{.name = "test",
                        .address = "127.0.0.1:0",
                        .tls = TlsFiles{master.certificate, master.key, certificates.ca()},
-                       .body_limit = 500'000},
+                       .body_limit = 500'000,
+                       .buffer_limit = 600'000},
                       [this](const Request& request) { return handle(request); }};
 };
 
@@ -92,6 +97,23 @@ TEST_F(Http2, serves_streams_concurrently) {
                                         frame(go_away, 0, 0, std::string(8, '\0')));
     for (const char stream_id : {1, 3})
         EXPECT_THAT(output, HasSubstr(frame(0, 1, stream_id, "met")));
+}
+
+TEST_F(Http2, closes_a_connection_whose_unfinished_bodies_exceed_the_buffer_limit) {
+    constexpr char data = 0, headers = 1, settings = 4, end_headers = 4, end_stream_and_headers = 5;
+    const log::Capture log;
+    const std::string wait = "\x83\x87\x04\x05/wait\x01\x01x";  // HPACK
+    // The handler of the first stream keeps the idle timeout from closing the connection.
+    std::string bytes =
+        preface + frame(settings, 0, 0) + frame(headers, end_stream_and_headers, 1, wait);
+    for (char stream_id = 3; stream_id < 50; stream_id += 2) {
+        bytes += frame(headers, end_headers, stream_id, wait);
+        for (int i = 0; i < 2; ++i) bytes += frame(data, 0, stream_id, std::string(15'000, 'x'));
+    }
+    auto closed = std::async(std::launch::async, [&] { exchange(bytes); });
+    EXPECT_EQ(closed.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+    EXPECT_EQ(log.text(), "");  // no protocol error
+    EXPECT_EQ(curl("/echo", {"--data-binary", "@-"}, "next"), "next");
 }
 
 TEST_F(Http2, logs_and_closes_a_connection_with_a_broken_preface) {

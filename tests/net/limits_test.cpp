@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <future>
+#include <latch>
 #include <map>
 #include <string>
 #include <thread>
@@ -9,6 +11,7 @@
 #include "base/log.h"
 #include "net/connection_limiter.h"
 #include "net/loop.h"
+#include "support/eventually.h"
 
 namespace qv::net {
 namespace {
@@ -27,7 +30,7 @@ protected:
     }
 
     std::shared_ptr<ConnectionLimiter> limiter = std::make_shared<ConnectionLimiter>(
-        ConnectionLimiter::Limits{.connections = 4, .buffered_bytes = 100});
+        ConnectionLimiter::Limits{.connections = 4, .handshakes = 2, .buffered_bytes = 100});
     std::map<std::string, std::unique_ptr<ConnectionLimiter::Slot>> slots;
     std::vector<std::string> evicted;
 };
@@ -61,6 +64,17 @@ TEST_F(Limiter, evicts_an_upload_of_the_address_that_buffers_most) {
     EXPECT_THAT(evicted, ElementsAre("a2"));
 }
 
+TEST_F(Limiter, evicts_an_unfinished_handshake_of_the_address_that_has_most) {
+    connect({"b1", "a1", "a2", "a3"});
+    slots["a1"]->set_handshaking(true);
+    slots["a1"]->set_handshaking(false);
+    for (const std::string name : {"b1", "a2", "a3"}) slots[name]->set_handshaking(true);
+    EXPECT_THAT(evicted, ElementsAre("a2"));
+
+    slots["a2"]->set_evict([&] { evicted.emplace_back("successor"); });
+    EXPECT_THAT(evicted, ElementsAre("a2", "successor"));
+}
+
 TEST_F(Limiter, stops_reserving_until_evicted_connections_are_closed) {
     std::vector<std::unique_ptr<ConnectionLimiter::Slot>> open;
     while (auto slot = limiter->reserve()) {
@@ -70,6 +84,29 @@ TEST_F(Limiter, stops_reserving_until_evicted_connections_are_closed) {
     }
     open.erase(open.begin());
     EXPECT_TRUE(limiter->reserve());
+}
+
+TEST(WorkerPool, runs_its_backlog_on_all_workers_after_it_was_full) {
+    constexpr int workers =
+        29;  // a prime, so that the last worker leaves room for another active one
+    std::latch release(1);
+    std::latch finish(1);
+    std::atomic<int> started = 0;
+    WorkerPool pool("test", workers);
+    const auto submit = [&](std::latch& gate) {
+        pool.submit([&started, &gate] {
+            ++started;
+            gate.wait();
+        });
+    };
+    for (int i = 1; i <= workers; ++i) {
+        submit(release);
+        EXPECT_TRUE(test::eventually([&] { return started == i; }));
+    }
+    for (int i = 0; i < workers; ++i) submit(finish);
+    release.count_down();
+    EXPECT_TRUE(test::eventually([&] { return started == 2 * workers; })) << started;
+    finish.count_down();
 }
 
 TEST(Loop, continues_after_a_handler_throws) {

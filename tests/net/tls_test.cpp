@@ -9,6 +9,7 @@
 #include "net/http_client.h"
 #include "net/http_server.h"
 #include "support/certificates.h"
+#include "support/eventually.h"
 #include "support/raw_client.h"
 
 namespace qv::net {
@@ -21,7 +22,8 @@ protected:
     ServerOptions options() const {
         return {.name = "test",
                 .address = "127.0.0.1:0",
-                .tls = TlsFiles{server_pair.certificate, server_pair.key, certificates.ca()}};
+                .tls = TlsFiles{server_pair.certificate, server_pair.key, certificates.ca()},
+                .handshake_limit = 4};
     }
 
     HttpResponse get(const std::filesystem::path& ca, const test::Certificates::Pair& pair) const {
@@ -58,6 +60,17 @@ TEST_F(MutualTls, rejects_clients_without_a_trusted_certificate) {
     EXPECT_THROW(get(others.ca(), certificates.issue("bot")), HttpError);  // the client refuses
     test::RawClient(server.port()).send("GET / HTTP/1.1\r\n\r\n");
     EXPECT_THAT(log.text(), HasSubstr("TLS handshake failed peer=127.0.0.1:"));
+}
+
+TEST_F(MutualTls, closes_silent_connections_beyond_the_handshake_limit) {
+    const log::Capture log;
+    const auto bot = certificates.issue("bot");
+    std::vector<test::RawClient> silent;
+    for (int i = 0; i < 20; ++i) silent.emplace_back(server.port(), "127.0.0.66");
+    // Each logs a line. The handshake's deadline would close all 20.
+    const auto closed = [&] { return std::ranges::count(log.text(), '\n'); };
+    EXPECT_TRUE(test::eventually([&] { return closed() == 16; })) << log.text();
+    EXPECT_EQ(get(certificates.ca(), bot).status, 200);
 }
 
 TEST_F(MutualTls, names_the_unusable_file) {

@@ -5,6 +5,7 @@
 #include "net/http_server.h"
 #include "net/websocket_client.h"
 #include "support/certificates.h"
+#include "support/raw_client.h"
 
 namespace qv::net {
 namespace {
@@ -28,14 +29,16 @@ protected:
         server.emplace(
             ServerOptions{
                 .name = "test", .address = "0.0.0.0:0", .tls = tls, .websocket_idle = idle},
-            [this](const Request&) {
-                Response response;
-                response.websocket = [this](std::shared_ptr<WebSocket> socket) {
-                    socket->set_receiver(std::make_unique<Recorder>(events));
-                    sockets.push(std::move(socket));
-                };
-                return response;
-            });
+            [this](const Request&) { return upgrade(); });
+    }
+
+    Response upgrade() {
+        Response response;
+        response.websocket = [this](std::shared_ptr<WebSocket> socket) {
+            socket->set_receiver(std::make_unique<Recorder>(events));
+            sockets.push(std::move(socket));
+        };
+        return response;
     }
 
     std::string url(std::string_view host = "localhost") const {
@@ -51,6 +54,27 @@ protected:
     Queue<std::shared_ptr<WebSocket>> sockets{10};
     std::optional<HttpServer> server;
 };
+
+TEST_F(WebSocketTest, counts_unfinished_messages_towards_the_buffer_limit) {
+    server.emplace(ServerOptions{.name = "test",
+                                 .address = "127.0.0.1:0",
+                                 .body_limit = 1000,
+                                 .buffer_limit = 1000,
+                                 .websocket_idle = 1h},
+                   [this](const Request&) { return upgrade(); });
+    // A masked text frame that announces 768 bytes.
+    const std::string unfinished = std::string("\x81\xfe\x03\0\0\0\0\0", 8) + std::string(600, 'x');
+    test::RawClient first(server->port());
+    test::RawClient second(server->port());
+    for (test::RawClient* client : {&first, &second}) {
+        ASSERT_TRUE(client->upgrade("/ws"));
+        client->send(unfinished);
+    }
+    EXPECT_EQ(events.pop_for(30s), "closed");
+
+    for (test::RawClient* client : {&first, &second}) client->send(std::string(768 - 600, 'x'));
+    EXPECT_EQ(events.pop_for(30s), std::string(768, 'x'));
+}
 
 TEST_F(WebSocketTest, carries_messages_both_ways_in_order_and_reports_the_end) {
     start_server();

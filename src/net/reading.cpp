@@ -30,4 +30,10 @@ RequestError body_error(const record::ReadError& error) {
                               error.what());
 }
 
+std::optional<std::string> read_body_text(const Request& request, std::string_view key) try {
+    return record::text_in_body(checked_json_body(request), key);
+} catch (const record::ReadError& error) {
+    throw body_error(error);
+}
+
 }  // namespace qv::net

@@ -1,10 +1,13 @@
 #pragma once
 
+#include <optional>
+#include <string>
 #include <string_view>
 
 #include "net/http.h"
 #include "net/routes.h"
 #include "record/json.h"
+#include "record/partial_json.h"
 #include "record/query.h"
 
 namespace qv::net {
@@ -36,6 +39,16 @@ T read_strict_body(const Request& request) {
         throw body_error(error);
     }
 }
+
+// These two parse only a part of the body, for a caller who may still be refused: see
+// record/partial_json.h. They throw RequestError.
+template <class Head>
+Head read_body_head(const Request& request) try {
+    return record::from_body_head<Head>(checked_json_body(request));
+} catch (const record::ReadError& error) {
+    throw body_error(error);
+}
+std::optional<std::string> read_body_text(const Request& request, std::string_view key);
 
 // The query string as a record. Throws RequestError.
 template <class T>

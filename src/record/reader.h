@@ -49,6 +49,12 @@ public:
         }
     }
 
+    // As read() for a record, but its array form may go on after the record's last field.
+    void read_head(const Shape& shape, void* record) {
+        if (in_.peek() != Kind::List) return read(shape, record);
+        read_elements(shape, record);
+    }
+
 private:
     template <class>
     friend class Reader;
@@ -202,13 +208,21 @@ private:
     }
 
     void read_array_form(const Shape& shape, void* record) {
+        if (read_elements(shape, record)) in_.end_list();
+    }
+
+    // Returns false if the list ended before the record's last field.
+    bool read_elements(const Shape& shape, void* record) {
         in_.enter();
         for (std::size_t i = 0; i < shape.members.size(); ++i) {
-            if (!in_.next_element()) return check_rest(shape, i);
+            if (!in_.next_element()) {
+                check_rest(shape, i);
+                return false;
+            }
             const PathScope scope(in_, i);
             read_member(shape.members[i], record);
         }
-        in_.end_list();
+        return true;
     }
 
     // Fields from `first` on may be left off the array form only when they have a default.

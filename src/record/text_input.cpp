@@ -167,6 +167,10 @@ void TextInput::to_value() {
 
 void TextInput::skip_member() {
     to_value();
+    skip_value();
+}
+
+void TextInput::skip_value() {
     skipping_ = true;
     std::vector<bool> objects;  // for every bracket that is open: whether it is an object
     while (true) {

@@ -28,6 +28,7 @@ public:
     Token next();
     bool take_null();
     BufferedValue buffer_value();
+    void skip_value();
 
     // Enters the next list or object. Each next_…() then advances to the next item, or leaves the
     // container and returns false.

@@ -34,11 +34,15 @@ constexpr bool is_sanitized = false;
 constexpr std::string_view attacker = "127.0.0.66";
 constexpr std::size_t large = 2'000'000;
 
-std::string login_head(std::size_t body_size) {
+std::string post_head(std::string_view path, std::size_t body_size) {
     return fmt::format(
-        "POST /api/v1/auth/login HTTP/1.1\r\nContent-Type: application/json\r\n"
+        "POST /api/v1{} HTTP/1.1\r\nContent-Type: application/json\r\n"
         "Content-Length: {}\r\n\r\n",
-        body_size);
+        path, body_size);
+}
+
+std::string login_head(std::size_t body_size) {
+    return post_head("/auth/login", body_size);
 }
 
 // The number that follows the label.
@@ -98,6 +102,22 @@ TEST_F(WebAbuse, sign_ins_with_huge_names) {
         for (int i = 0; i < 30; ++i) attackers.emplace_back([&] { sign_in(attacker, name, "x"); });
     }
     EXPECT_THAT(bot_->output(), testing::HasSubstr("Sign-in refused"));
+    expect_unaffected();
+}
+
+TEST_F(WebAbuse, bodies_that_would_be_huge_as_a_json_tree) {
+    std::string body = R"({"path": [0)";
+    while (body.size() < large) body += R"(,{"":{}})";
+    body += "]}";
+    for (const auto path : {"/setup/browse", "/setup/analyze-cfg"}) {
+        std::vector<RawClient> clients;
+        for (int i = 0; i < 4; ++i) {
+            clients.emplace_back(port_, attacker).send(post_head(path, body.size()) + body);
+        }
+        for (RawClient& client : clients) {
+            EXPECT_EQ(client.read_to("\r\n", 60s), "HTTP/1.1 403 Forbidden\r\n");
+        }
+    }
     expect_unaffected();
 }
 

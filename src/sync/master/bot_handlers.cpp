@@ -6,6 +6,18 @@
 namespace qv::sync::internal {
 namespace {
 
+struct BatchHead {
+    std::int64_t server_id = 0;
+
+    QV_RECORD(BatchHead, QV_FIELD(server_id));
+};
+
+struct SubmissionHead {
+    std::string request_id;
+
+    QV_RECORD(SubmissionHead, QV_FIELD(request_id));
+};
+
 // Finds or creates the row of the certificate and marks it online.
 GameServer register_server(const Call& call, const RegisterRequest& request) {
     Storage& storage = call.storage();
@@ -137,19 +149,20 @@ Response handle_poll_requests(const Call& call) {
 }
 
 Response handle_client_response(const Call& call) {
-    auto submission = call.body<ClientResponseSubmission>();
+    const std::string request_id = call.body_head<SubmissionHead>().request_id;
     auto& requests = call.master.bot_requests;
-    if (const auto server_id = requests.recipient_of(submission.request_id)) {
+    if (const auto server_id = requests.recipient_of(request_id)) {
         call.authorize_server(*server_id);
-        if (requests.answer(submission.request_id, std::move(submission.response))) return empty();
+        if (requests.answer(request_id, call.body<ClientResponseSubmission>().response))
+            return empty();
     }
-    log::warn("Response for unknown or expired request", {{"request_id", submission.request_id}});
+    log::warn("Response for unknown or expired request", {{"request_id", request_id}});
     return empty(404);
 }
 
 Response handle_events(const Call& call) {
+    call.authorize_server(call.body_head<BatchHead>().server_id);
     const auto batch = call.body<EventBatch>();
-    call.authorize_server(batch.server_id);
     log::info("Received event batch",
               {{"server_id", batch.server_id}, {"count", batch.events.size()}});
     // A bot queues a batch that is answered with 500 and sends it again.
@@ -174,8 +187,8 @@ Response handle_penalty_sync(const Call& call) {
 }
 
 Response handle_player_sync(const Call& call) {
+    const auto server = call.authorize_server(call.body_head<BatchHead>().server_id);
     const auto batch = call.body<PlayerSyncBatch>();
-    const auto server = call.authorize_server(batch.server_id);
     log::info("Received player sync",
               {{"server_id", batch.server_id}, {"count", batch.players.size()}});
     // Any certificate may name an id without a row, a deleted bot's or a hub's included.

@@ -44,6 +44,9 @@ public:
 
 private:
     static std::optional<Storage::Id> heartbeat_server_id(const std::string& text) try {
+        // Parsing takes many times the text's size, and its sender is not authorized yet.
+        constexpr std::size_t heartbeat_size_limit = 16 * 1024;
+        if (text.size() > heartbeat_size_limit) return std::nullopt;
         const auto first = record::from_json<SyncMessage>(text);
         const auto* heartbeat = std::get_if<message::Heartbeat>(&first);
         return heartbeat ? std::optional(heartbeat->server_id) : std::nullopt;

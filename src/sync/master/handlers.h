@@ -34,6 +34,13 @@ struct Call {
         return net::read_body<T>(request);
     }
 
+    // The body's first fields. A body that holds lists or Json values takes many times its size
+    // when parsed, so its sender is authorized from these before body() is called.
+    template <class Head>
+    Head body_head() const {
+        return net::read_body_head<Head>(request);
+    }
+
     // Throw Forbidden unless the id is the caller's own or has no row.
     std::optional<GameServer> authorize_server(Storage::Id id) const {
         return sync::authorize_server(storage(), id, request.certificate);

@@ -4,6 +4,18 @@
 namespace qv::sync::internal {
 namespace {
 
+struct HubHeartbeatHead {
+    std::int64_t hub_id = 0;
+
+    QV_RECORD(HubHeartbeatHead, QV_FIELD(hub_id));
+};
+
+struct HubResponseHead {
+    std::string action_id;
+
+    QV_RECORD(HubResponseHead, QV_FIELD(action_id));
+};
+
 void mark_online(Hub& hub, const std::string& version, const std::string& build_hash) {
     hub.status = "online";
     hub.last_seen = now();
@@ -105,9 +117,10 @@ Response handle_hub_register(const Call& call) {
 }
 
 Response handle_hub_heartbeat(const Call& call) {
-    const auto request = call.body<HubHeartbeatRequest>();
-    const auto hub = absent_on_store_error([&] { return call.authorize_hub(request.hub_id); });
+    const Storage::Id id = call.body_head<HubHeartbeatHead>().hub_id;
+    const auto hub = absent_on_store_error([&] { return call.authorize_hub(id); });
     if (!hub) return empty(404);
+    const auto request = call.body<HubHeartbeatRequest>();
 
     Storage& storage = call.storage();
     try {
@@ -137,8 +150,8 @@ Response handle_poll_hub_actions(const Call& call) {
 }
 
 Response handle_hub_response(const Call& call) {
+    authorize_action(call, call.body_head<HubResponseHead>().action_id);
     const auto result = call.body<HubResponse>();
-    authorize_action(call, result.action_id);
     call.master.hub_action_logs.set_result(result);
     if (!call.master.hub_actions.answer(result.action_id, result)) {
         log::debug("Hub response recorded (no pending oneshot)", {{"action_id", result.action_id}});

@@ -174,7 +174,7 @@ Response complete_setup(const Call& call) {
 }
 
 Response setup_browse(const Call& call) {
-    const std::string requested = text_at(call.body<Json>(), "path").value_or("");
+    const std::string requested = net::read_body_text(call.request, "path").value_or("");
     require_setup_needed(call);
     const fs::path home = require_home_dir();
     const fs::path path = requested.empty() ? home : fs::path(requested);
@@ -206,7 +206,7 @@ Response setup_scan_configs(const Call& call) {
 }
 
 Response setup_analyze_cfg(const Call& call) {
-    const auto requested = text_at(call.body<Json>(), "path");
+    const auto requested = net::read_body_text(call.request, "path");
     require_setup_needed(call);
     if (!requested) throw Failure(400, "Missing 'path' field");
     if (!gamefiles::has_cfg_extension(*requested))

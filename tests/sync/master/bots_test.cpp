@@ -91,6 +91,23 @@ TEST_F(Bots, another_certificate_is_refused_on_every_route_and_takes_nothing) {
     EXPECT_EQ(post("A", "/responses", submission).status, 404);
 }
 
+// A full parse would answer these bodies with 422.
+TEST_F(Bots, another_certificate_is_refused_before_the_rest_of_its_body_is_parsed) {
+    ask_bot(register_bot("A"));
+    const std::string request_id = master.bot_requests.take(1).at(0).id;
+    const std::string action_id =
+        master.enqueue_hub_action(register_hub("H"), hub_action::Restart{});
+    for (const auto& [path, key, id] : std::vector<std::tuple<std::string, std::string, Json>>{
+             {"/events", "server_id", 1},
+             {"/players", "server_id", 1},
+             {"/responses", "request_id", request_id},
+             {"/hub/heartbeat", "hub_id", 1},
+             {"/hub/responses", "action_id", action_id}}) {
+        EXPECT_EQ(post("B", path, Json{{key, id}}).status, 403) << path;
+        EXPECT_EQ(post("B", path, Json::array({id, 5})).status, 403) << path;
+    }
+}
+
 TEST_F(Bots, a_timeout_withdraws_only_its_own_request) {
     ask_bot(7);
     EXPECT_THAT([&] { master.send_request_to_server(7, request::GetPlayers{}, 10ms); },

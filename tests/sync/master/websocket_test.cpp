@@ -122,6 +122,8 @@ TEST_F(BotWebSocket, a_bot_that_acts_for_another_is_disconnected) {
     const Socket victim = connect(alpha);
     EXPECT_THROW(open(beta, heartbeat(alpha.id))->receive(30s), net::HttpError);
     EXPECT_THROW(open(beta, message::Status{})->receive(30s), net::HttpError);
+    const message::Heartbeat oversized{{beta.id, std::string(100'000, 'x')}};
+    EXPECT_THROW(open(beta, oversized)->receive(30s), net::HttpError);
 
     ask_bot(alpha.id);
     const std::string request_id = master.bot_requests.take(alpha.id).at(0).id;

@@ -14,6 +14,11 @@ namespace qv::web {
 
 using net::Response;
 
+// The part of a value from an unauthenticated caller that may be logged.
+inline std::string_view logged_part(std::string_view value) {
+    return value.substr(0, 64);
+}
+
 // An API request that has passed its route's guard. The accessors throw the matching error response
 // for invalid input; read path values first, then the query, then the body.
 struct Call {

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "base/file.h"
+#include "base/log.h"
 #include "net/certificates.h"
 #include "support/certificates.h"
 #include "web_app.h"
@@ -69,6 +70,16 @@ TEST_F(Pairing, rejects_a_replaced_or_revoked_token) {
     EXPECT_EQ(pair(second).status, 403);
     EXPECT_THAT(read_file(app.state.config_path), Not(HasSubstr(second)));
     EXPECT_TRUE(app.storage->get_servers().empty());
+}
+
+TEST_F(Pairing, a_wrong_token_logs_little) {
+    enable();
+    const log::Capture log;
+    const std::string huge(100'000, '\x7f');
+    EXPECT_EQ(post("pair", {{"token", huge}, {"server_name", huge}, {"address", huge}}).status,
+              401);
+    EXPECT_THAT(log.text(), HasSubstr("invalid token"));
+    EXPECT_LT(log.text().size(), 600U);
 }
 
 TEST_F(Pairing, the_file_decides_on_every_request) {

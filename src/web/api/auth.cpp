@@ -7,8 +7,6 @@
 namespace qv::web {
 namespace {
 
-constexpr std::size_t logged_name_limit = 64;
-
 struct LoginBody {
     std::string username;
     std::string password;
@@ -35,7 +33,7 @@ Response login(const Call& call) {
     const auto user = call.app.storage.get_admin_user(body.username);
     const std::string& hash = user ? user->password_hash : call.app.dummy_password_hash;
     if (!check_password(call, body.password, hash) || !user) {
-        log::warn("Sign-in refused", {{"username", body.username.substr(0, logged_name_limit)},
+        log::warn("Sign-in refused", {{"username", logged_part(body.username)},
                                       {"address", call.request.peer_address}});
         throw Failure(401, "Invalid username or password");
     }

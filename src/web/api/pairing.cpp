@@ -161,7 +161,8 @@ void check_token(const MasterSection& master, const PairRequest& request) {
     const std::string expected = master.quick_connect_token.value_or("");
     if (expected.empty()) throw Failure(403, "No quick-connect token configured");
     if (!net::constant_time_equal(request.token, expected)) {
-        log::warn("Quick-connect pairing failed: invalid token", {{"address", request.address}});
+        log::warn("Quick-connect pairing failed: invalid token",
+                  {{"address", logged_part(request.address)}});
         throw Failure(401, "Invalid quick-connect token");
     }
     const auto expiry = parse_rfc3339(master.quick_connect_expiry.value_or(""));

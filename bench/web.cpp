@@ -1,11 +1,13 @@
 // Web server throughput compared with a baseline server, the same with 200 blocked requests, and
-// the memory of 2,000 idle connections. Needs wrk.
+// the memory of 1,000 idle connections, all with the shipped limits. Needs wrk.
 #include <arpa/inet.h>
 #include <fmt/format.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <array>
+#include <cerrno>
 #include <chrono>
 #include <string>
 #include <thread>
@@ -22,6 +24,7 @@
 #include "storage/create_storage.h"
 #include "support/memory_usage.h"
 #include "web/router.h"
+#include "web/server.h"
 
 namespace {
 
@@ -73,6 +76,46 @@ std::vector<Descriptor> ask_often(std::size_t times, std::uint16_t port,
     return connections;
 }
 
+// Throws unless the connection was answered with that status and is still open.
+void require_open(const Descriptor& connection, int status) {
+    std::string received;
+    std::array<char, 1024> buffer{};
+    ssize_t size = 0;
+    while ((size = recv(connection.get(), buffer.data(), buffer.size(), MSG_DONTWAIT)) > 0) {
+        received.append(buffer.data(), static_cast<std::size_t>(size));
+    }
+    if (size == 0 || errno != EAGAIN) throw Error("the server closed an idle connection");
+    if (!received.starts_with(fmt::format("HTTP/1.1 {} ", status))) {
+        throw Error("expected status {} on an idle connection: {}", status, received);
+    }
+}
+
+// On a listener of its own, since these connections alone are close to its limit.
+void measure_idle_connections(const web::Router& router, const web::Tokens& tokens) {
+    constexpr std::size_t count = 500;  // of each kind
+    const net::HttpServer server(
+        web::listener_options("127.0.0.1:0"),
+        [&](const net::Request& request) { return router.handle(request); });
+    const double before = test::resident_megabytes();
+    std::vector<Descriptor> feeds;
+    for (AdminUser user; feeds.size() < count;) {
+        if (feeds.size() % web::LiveFeed::connections_per_account == 0) ++user.id;
+        feeds.push_back(send_request(
+            server.port(),
+            fmt::format("GET /ws?token={} HTTP/1.1\r\nHost: localhost\r\nConnection: upgrade\r\n"
+                        "Upgrade: websocket\r\nSec-WebSocket-Version: 13\r\n"
+                        "Sec-WebSocket-Key: cXVvcnZhbmUtdGVzdC1rZQ==\r\n\r\n",
+                        tokens.issue(user))));
+    }
+    const auto idle =
+        ask_often(count, server.port(), "GET /api/v1/none HTTP/1.1\r\nHost: localhost\r\n\r\n");
+    const double megabytes = test::resident_megabytes() - before;
+
+    for (const Descriptor& connection : feeds) require_open(connection, 101);
+    for (const Descriptor& connection : idle) require_open(connection, 404);
+    fmt::print("{} idle connections, half of them live feeds: {:.1f} MB\n", 2 * count, megabytes);
+}
+
 void run() {
     const auto store = create_storage("sqlite://:memory:");
     const Broadcast<Event> events(256);
@@ -85,7 +128,7 @@ void run() {
                             .live_feed = feed,
                             .dummy_password_hash = {}};
     const web::Router router(app);
-    const net::HttpServer server({.name = "web", .address = "127.0.0.1:0"},
+    const net::HttpServer server(web::listener_options("127.0.0.1:0"),
                                  [&](const net::Request& request) {
                                      if (request.path == "/wait") sleep_for(30s, request.stop);
                                      return router.handle(request);
@@ -115,17 +158,7 @@ void run() {
         fmt::print("While 200 requests wait: {:.0f}/s ({})\n", ours.per_second, ours.latency);
     }
 
-    const double before = test::resident_megabytes();
-    const auto idle =
-        ask_often(1000, server.port(), "GET /api/v1/none HTTP/1.1\r\nHost: localhost\r\n\r\n");
-    const auto feeds = ask_often(
-        1000, server.port(),
-        fmt::format("GET /ws?token={} HTTP/1.1\r\nHost: localhost\r\nConnection: upgrade\r\n"
-                    "Upgrade: websocket\r\nSec-WebSocket-Version: 13\r\n"
-                    "Sec-WebSocket-Key: cXVvcnZhbmUtdGVzdC1rZQ==\r\n\r\n",
-                    token));
-    fmt::print("2000 idle connections, half of them live feeds: {:.1f} MB\n",
-               test::resident_megabytes() - before);
+    measure_idle_connections(router, app.tokens);
 }
 
 }  // namespace

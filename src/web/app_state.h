@@ -13,6 +13,7 @@
 #include "web/live_feed.h"
 #include "web/rate_limiter.h"
 #include "web/tokens.h"
+#include "web/wait_limiter.h"
 
 namespace qv::sync {
 class Master;
@@ -35,6 +36,7 @@ struct AppState {
     mutable std::atomic<std::uint16_t> listening_port = config.web.port;
     mutable RateLimiter bug_submissions{std::max(config.aibug.rate_limit_per_hour, 1u),
                                         std::chrono::hours(1)};
+    mutable WaitLimiter waits = {};
     mutable aibug::FixRunner fix_runner{storage, config.aibug};
     // Last, so that the tasks end before the other members do.
     mutable BackgroundTasks background_tasks = {};

@@ -34,6 +34,11 @@ struct SetUpdateEnabledRequest {
               QV_FIELD(enabled));
 };
 
+WaitLimiter::Permit wait_permit(const Call& call, WaitLimiter::Peer peer) {
+    return {call.app.waits, peer,
+            call.is_admin() ? WaitLimiter::for_admins : WaitLimiter::for_users};
+}
+
 }  // namespace
 
 sync::Master& require_master(const Call& call) {
@@ -46,8 +51,17 @@ sync::Master& hub_master(const Call& call) {
     return *call.master();
 }
 
+WaitLimiter::Permit bot_wait_permit(const Call& call, Storage::Id server_id) {
+    return wait_permit(call, {WaitLimiter::PeerKind::Bot, server_id});
+}
+
+WaitLimiter::Permit hub_wait_permit(const Call& call, Storage::Id hub_id) {
+    return wait_permit(call, {WaitLimiter::PeerKind::Hub, hub_id});
+}
+
 Response enqueue_action(const Call& call, Storage::Id hub_id, sync::HubAction action) {
     try {
+        const auto permit = hub_wait_permit(call, hub_id);
         return json(hub_master(call).send_action_to_hub(
             hub_id, std::move(action), std::chrono::seconds(60), call.request.stop));
     } catch (const sync::NoAnswer& error) {
@@ -89,6 +103,7 @@ bool read_update_enabled(const Call& call) {
 }
 
 Json latest_build(const Call& call, std::string_view channel) try {
+    const auto permit = wait_permit(call, {WaitLimiter::PeerKind::UpdateServer, 0});
     // No build has an empty hash, so every published one counts as an update.
     const auto offer =
         update::check_for_update(call.app.config.update.url, channel, "", call.request.stop);
@@ -112,6 +127,7 @@ Json reported_version(const std::optional<sync::ClientVersionInfo>& report) {
 
 sync::ClientResponse ManagedBot::ask(sync::ClientRequest request,
                                      std::chrono::seconds timeout) const try {
+    const auto permit = bot_wait_permit(call_, id_);
     return require_master(call_).send_request_to_server(id_, std::move(request), timeout,
                                                         call_.request.stop);
 } catch (const sync::NoAnswer& error) {
@@ -122,7 +138,9 @@ Response ManagedBot::relay(sync::ClientRequest request, std::chrono::seconds tim
     return json(record::to_value(ask(std::move(request), timeout)));
 }
 
-void ManagedBot::send(sync::RemoteAction action) const {
+void ManagedBot::send(sync::RemoteAction action) const try {
+    const WaitLimiter::Permit permit(call_.app.waits, {WaitLimiter::PeerKind::Bot, id_},
+                                     WaitLimiter::for_commands);
     switch (require_master(call_).send_to_server(id_, std::move(action))) {
         case sync::SendResult::Sent:
             return;
@@ -134,6 +152,8 @@ void ManagedBot::send(sync::RemoteAction action) const {
                 {{"server_id", id_}, {"error", "the connection is closed or its queue is full"}});
             throw CommandFailure(500, "Failed to send command");
     }
+} catch (const sync::NoAnswer& error) {
+    throw CommandFailure(504, error.what());
 }
 
 }  // namespace qv::web

@@ -1,5 +1,6 @@
 #include "web/live_feed.h"
 
+#include <algorithm>
 #include <type_traits>
 #include <utility>
 #include <variant>
@@ -72,10 +73,18 @@ LiveFeed::LiveFeed(const Broadcast<Event>& events, const BotContext* bot) {
     });
 }
 
-void LiveFeed::add(std::shared_ptr<net::WebSocket> connection, std::int64_t expires) {
+void LiveFeed::add(std::shared_ptr<net::WebSocket> connection, const Claims& claims) {
     std::lock_guard lock(mutex_);
     remove_closed();  // on an idle server the next event may be hours away
-    browsers_.push_back({std::move(connection), expires});
+    const auto open = std::ranges::count(browsers_, claims.user_id, &Browser::user_id);
+    if (std::cmp_greater_equal(open, connections_per_account)) {
+        log::warn("Too many live feeds for one account; closing its oldest",
+                  {{"username", claims.sub}, {"limit", connections_per_account}});
+        const auto oldest = std::ranges::find(browsers_, claims.user_id, &Browser::user_id);
+        oldest->connection->close();
+        browsers_.erase(oldest);
+    }
+    browsers_.push_back({std::move(connection), claims.user_id, claims.exp});
 }
 
 // With the lock held.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -11,6 +12,7 @@
 #include "core/bot_context.h"
 #include "core/event.h"
 #include "net/http.h"
+#include "web/tokens.h"
 
 namespace qv::web {
 
@@ -26,23 +28,27 @@ namespace qv::web {
 // of that kind; it is null for "EVT_CLIENT_INFO_CHANGE". Browsers that do not keep up are dropped.
 class LiveFeed {
 public:
+    static constexpr std::size_t connections_per_account = 32;
+
     // Without a bot there are no events.
     LiveFeed(const Broadcast<Event>& events, const BotContext* bot);
 
-    // The connection receives every event until `expires` (UNIX seconds), when its token ends.
-    void add(std::shared_ptr<net::WebSocket> connection, std::int64_t expires);
+    // The connection receives every event until its token expires. An account that is at its limit
+    // loses its oldest connection.
+    void add(std::shared_ptr<net::WebSocket> connection, const Claims& claims);
 
 private:
     struct Browser {
         std::shared_ptr<net::WebSocket> connection;
-        std::int64_t expires;
+        std::int64_t user_id;
+        std::int64_t expires;  // UNIX seconds
     };
 
     void remove_closed();
     void send(const std::shared_ptr<const std::string>& text);
 
     std::mutex mutex_;
-    std::vector<Browser> browsers_;
+    std::vector<Browser> browsers_;  // oldest first
     std::jthread thread_;
 };
 

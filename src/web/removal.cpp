@@ -142,6 +142,8 @@ std::optional<GameServer> record_in_use(const sync::Master& master, Storage::Id 
 }
 
 RemovalWarning uninstall_server(const Call& call, const GameServer& server) {
+    const auto permit =
+        server.hub_id ? hub_wait_permit(call, *server.hub_id) : bot_wait_permit(call, server.id);
     if (!server.hub_id || !server.slug) return uninstall_lone_bot(*call.master(), server);
     const auto used = record_in_use(*call.master(), *server.hub_id, *server.slug);
     if (!used) return unknown_use_warning(server);

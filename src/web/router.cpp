@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/log.h"
+#include "sync/master/master.h"
 #include "web/interface_files.h"
 
 namespace qv::web {
@@ -65,6 +66,8 @@ Response Router::dispatch(const net::Request& request) const try {
     return json(CommandResponse{false, failure.what()}, failure.status);
 } catch (const Failure& failure) {
     return json({{"error", failure.what()}}, failure.status);
+} catch (const sync::NoAnswer& error) {
+    return json({{"error", error.what()}}, 504);
 } catch (const net::RequestError& error) {
     return Response::text(error.status, error.what());
 } catch (const Error& failure) {
@@ -89,8 +92,8 @@ Response Router::open_live_feed(const net::Request& request) const {
     if (!claims) throw net::RequestError(401, "Unauthorized");
     Response response;
     response.websocket = [&feed = app_.live_feed,
-                          expires = claims->exp](std::shared_ptr<net::WebSocket> connection) {
-        feed.add(std::move(connection), expires);
+                          account = *claims](std::shared_ptr<net::WebSocket> connection) {
+        feed.add(std::move(connection), account);
     };
     return response;
 }

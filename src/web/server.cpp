@@ -6,13 +6,19 @@
 #include "base/password.h"
 #include "base/random.h"
 #include "base/thread.h"
-#include "net/http_server.h"
 #include "net/listen.h"
 #include "web/app_state.h"
 #include "web/first_account.h"
 #include "web/router.h"
 
 namespace qv::web {
+
+net::ServerOptions listener_options(std::string address) {
+    return {.name = "web",
+            .address = std::move(address),
+            .connection_limit = 1024,
+            .buffer_limit = 16 * 1024 * 1024};
+}
 
 void start_server(const Services& services, std::stop_token stop) {
     const WebSection& settings = services.config.web;
@@ -31,12 +37,9 @@ void start_server(const Services& services, std::stop_token stop) {
 
     const Router router(app);
     const std::string address = net::address_text(settings.bind_address, settings.port);
-    const net::HttpServer server(
-        {.name = "web",
-         .address = address,
-         .connection_limit = 1024,
-         .buffer_limit = 16 * 1024 * 1024},
-        [&](const net::Request& request) { return router.handle(request); });
+    const net::HttpServer server(listener_options(address), [&](const net::Request& request) {
+        return router.handle(request);
+    });
     app.listening_port = server.port();
     log::info("Web interface started", {{"address", address}, {"port", server.port()}});
     sleep_for(std::chrono::nanoseconds::max(), stop);

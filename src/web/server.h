@@ -6,6 +6,7 @@
 #include "base/broadcast.h"
 #include "core/bot_context.h"
 #include "core/event.h"
+#include "net/http_server.h"
 #include "storage/storage.h"
 
 namespace qv {
@@ -27,6 +28,9 @@ struct Services {
     const BotContext* bot = nullptr;  // null in a process that has no game server of its own
     sync::Master* master = nullptr;   // null except on a master
 };
+
+// The options of the web interface's listener, with its limits.
+net::ServerOptions listener_options(std::string address);
 
 // Serves the web interface, its API and the live feed on the address of [web], and creates the
 // first account if there is none. Blocks until `stop` is requested. Throws Error if it cannot

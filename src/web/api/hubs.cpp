@@ -149,6 +149,7 @@ Response restart_hub(const Call& call) {
 // seems alive, the wait for the result is therefore extended, up to 90 s in total.
 std::optional<sync::HubResponse> order_self_uninstall(const Call& call, Storage::Id id) {
     using Clock = std::chrono::steady_clock;
+    const auto permit = hub_wait_permit(call, id);
     sync::Master::HubTicket ticket(
         hub_master(call).hub_actions, id,
         sync::hub_action::SelfUninstall{true, call.app.config.update.url});

@@ -33,10 +33,13 @@ Response server_maps(const Call& call) {
 Response server_maps_refresh(const Call& call) try {
     const auto id = call.id();
     if (call.master() == nullptr) throw CommandFailure(503, "Master sync channel not available");
+    const auto permit = bot_wait_permit(call, id);
     const std::int64_t count = mapscan::scan_remote_server(*call.master(), id, call.request.stop);
     return json({{"map_count", count}, {"ok", true}});
 } catch (const mapscan::ScanError& error) {
     throw CommandFailure(502, error.what());
+} catch (const sync::NoAnswer& error) {
+    throw CommandFailure(502, error.what());  // as for a scan that timed out
 }
 
 Response server_missing_maps(const Call& call) {

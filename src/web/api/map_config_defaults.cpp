@@ -2,6 +2,7 @@
 #include "model/fleet.h"
 #include "model/maps.h"
 #include "sync/master/master.h"
+#include "web/fleet.h"
 #include "web/route.h"
 #include "web/store_reads.h"
 
@@ -59,6 +60,7 @@ BotCounts propagate_to_bots(const Call& call, const MapConfig& config, bool over
     if (overwrite_user_edits) request.config["overwrite_user_edits"] = true;
     for (const GameServer& server : servers) {
         try {
+            const auto permit = bot_wait_permit(call, server.id);
             call.master()->send_request_to_server(server.id, request, std::chrono::seconds(10),
                                                   call.request.stop);
             ++counts.sent;

@@ -8,11 +8,15 @@ namespace {
 
 // Sockets allowed beyond the limit while they are being started or closed.
 constexpr std::size_t transition_allowance = 16;
+// Sockets that are accepted but not admitted yet. Without this limit, the loops would start a whole
+// burst of handshakes before they get to the evictions.
+constexpr std::size_t starting_limit = 32;
 
 }  // namespace
 
 std::unique_ptr<ConnectionLimiter::Slot> ConnectionLimiter::reserve() {
     if (slot_count_ >= limits_.connections + transition_allowance) return nullptr;
+    if (starting_count_ >= starting_limit) return nullptr;
     return std::make_unique<Slot>(shared_from_this());
 }
 
@@ -69,11 +73,13 @@ void ConnectionLimiter::evict_excess(std::unique_lock<std::mutex> lock) {
 ConnectionLimiter::Slot::Slot(std::shared_ptr<ConnectionLimiter> limiter)
     : limiter_(std::move(limiter)) {
     ++limiter_->slot_count_;
+    ++limiter_->starting_count_;
 }
 
 ConnectionLimiter::Slot::~Slot() {
     const std::lock_guard lock(limiter_->mutex_);
     if (is_admitted_) limiter_->remove(*this);
+    if (is_starting_) --limiter_->starting_count_;
     --limiter_->slot_count_;
 }
 
@@ -83,6 +89,8 @@ void ConnectionLimiter::Slot::admit(const std::string& address, std::function<vo
     usage_ = limiter_->usage_.try_emplace(address).first;
     position_ = limiter_->admitted_.insert(limiter_->admitted_.end(), this);
     is_admitted_ = true;
+    is_starting_ = false;
+    --limiter_->starting_count_;
     limiter_->set_usage(*this, &Usage::connections, 1);
     limiter_->evict_excess(std::move(lock));
 }

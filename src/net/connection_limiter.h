@@ -52,8 +52,9 @@ private:
     void evict_excess(std::unique_lock<std::mutex> lock);
 
     const Limits limits_;
-    std::atomic<std::size_t> slot_count_ = 0;  // including slots not yet admitted or evicted
-    std::mutex mutex_;                         // guards everything below
+    std::atomic<std::size_t> slot_count_ = 0;      // including slots not yet admitted or evicted
+    std::atomic<std::size_t> starting_count_ = 0;  // slots not yet admitted
+    std::mutex mutex_;                             // guards everything below
     std::list<Slot*> admitted_;
     UsageByAddress usage_;
     Usage total_;
@@ -90,6 +91,7 @@ private:
     const std::shared_ptr<ConnectionLimiter> limiter_;
     std::atomic<Clock::time_point> waiting_since_ = Clock::now();
     // Guarded by the limiter's mutex. The iterators are valid while the slot is admitted.
+    bool is_starting_ = true;
     bool is_admitted_ = false;
     std::list<Slot*>::iterator position_;
     UsageByAddress::iterator usage_;

@@ -86,9 +86,19 @@ TEST_F(Limiter, stops_reserving_until_evicted_connections_are_closed) {
     EXPECT_TRUE(limiter->reserve());
 }
 
+TEST_F(Limiter, stops_reserving_until_a_burst_of_connections_is_admitted) {
+    limiter = std::make_shared<ConnectionLimiter>(
+        ConnectionLimiter::Limits{.connections = 1000, .handshakes = 2, .buffered_bytes = 100});
+    std::vector<std::unique_ptr<ConnectionLimiter::Slot>> burst;
+    while (auto slot = limiter->reserve()) burst.push_back(std::move(slot));
+    EXPECT_LT(burst.size(), 100U);
+    burst.front()->admit("a", [] {});
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(limiter->reserve());
+}
+
 TEST(WorkerPool, runs_its_backlog_on_all_workers_after_it_was_full) {
-    constexpr int workers =
-        29;  // a prime, so that the last worker leaves room for another active one
+    // A prime, so that the full pool is below its limit of active workers.
+    constexpr int workers = 29;
     std::latch release(1);
     std::latch finish(1);
     std::atomic<int> started = 0;

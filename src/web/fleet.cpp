@@ -59,6 +59,10 @@ WaitLimiter::Permit hub_wait_permit(const Call& call, Storage::Id hub_id) {
     return wait_permit(call, {WaitLimiter::PeerKind::Hub, hub_id});
 }
 
+WaitLimiter::Permit rcon_wait_permit(const Call& call) {
+    return wait_permit(call, {WaitLimiter::PeerKind::GameServer, 0});
+}
+
 Response enqueue_action(const Call& call, Storage::Id hub_id, sync::HubAction action) {
     try {
         const auto permit = hub_wait_permit(call, hub_id);

@@ -8,11 +8,11 @@
 
 namespace qv::web {
 
-// Bounds the requests that hold a worker while they wait for another host: those for one peer, and
-// all of them together. Thread-safe.
+// Bounds the requests that hold a worker while they wait for another process: those for one peer,
+// and all of them together. Thread-safe.
 class WaitLimiter {
 public:
-    enum class PeerKind { Bot, Hub, UpdateServer };
+    enum class PeerKind { Bot, Hub, GameServer, UpdateServer };
     using Peer = std::pair<PeerKind, std::int64_t>;
 
     // A request is refused when that many are waiting already, whatever limits they came with.

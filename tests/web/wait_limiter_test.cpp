@@ -98,5 +98,22 @@ TEST_F(WaitLimits, a_refused_request_has_the_status_of_a_timeout_and_changes_not
     EXPECT_FALSE(app.storage->get_server_map_scan(1));
 }
 
+TEST(RconWaitLimit, covers_the_routes_that_every_account_may_call) {
+    WebApp app;
+    std::list<WaitLimiter::Permit> permits;
+    while (permits.size() < WaitLimiter::for_users.per_peer) {
+        permits.emplace_back(app.state.waits,
+                             WaitLimiter::Peer(WaitLimiter::PeerKind::GameServer, 0),
+                             WaitLimiter::for_users);
+    }
+    for (const auto& [method, path] :
+         {std::pair("GET", "cvar/g_gravity"), std::pair("GET", "mapcycle"),
+          std::pair("POST", "maps/refresh"), std::pair("POST", "maps/missing")}) {
+        const std::string target = std::string("/api/v1/server/") + path;
+        EXPECT_EQ(app.as("viewer").send(method, target, R"({"maps": []})").status, 504) << path;
+    }
+    EXPECT_EQ(app.as("admin").get("/api/v1/server/cvar/g_gravity").status, 200);
+}
+
 }  // namespace
 }  // namespace qv::web

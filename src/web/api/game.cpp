@@ -8,6 +8,7 @@
 #include "rcon/cvar_checks.h"
 #include "rcon/variables.h"
 #include "web/cvar_access.h"
+#include "web/fleet.h"
 #include "web/game_change.h"
 #include "web/route.h"
 
@@ -63,6 +64,7 @@ Response get_cvar(const Call& call) {
     require_cvar_access(call, name);
     if (is_console_command(name)) throw Failure(400, "Invalid cvar name");
 
+    const auto permit = rcon_wait_permit(call);
     const std::string reply = call.bot().get_cvar(name);
     return json({{"name", name}, {"raw", reply}, {"value", parse_cvar_response(reply)}});
 }

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "gamefiles/game_file.h"
 #include "gamefiles/paths.h"
+#include "web/fleet.h"
 #include "web/route.h"
 
 namespace qv::web {
@@ -45,6 +46,7 @@ std::string read_cycle(const fs::path& path) {
 }
 
 Response get_mapcycle(const Call& call) {
+    const auto permit = rcon_wait_permit(call);
     const CycleFile file = find_cycle_file(call.app);
     const std::string text = file.path ? read_cycle(*file.path) : "";
     return json(

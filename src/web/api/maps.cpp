@@ -5,6 +5,7 @@
 #include "mapscan/scan.h"
 #include "parsers/urbanterror/replies.h"
 #include "rcon/changes.h"
+#include "web/fleet.h"
 #include "web/game_change.h"
 #include "web/route.h"
 #include "web/server_maps.h"
@@ -53,6 +54,7 @@ Response change_map(const Call& call) {
 }
 
 Response refresh_maps(const Call& call) try {
+    const auto permit = rcon_wait_permit(call);
     const std::int64_t count = mapscan::scan_local_server(call.storage(), call.bot().rcon);
     return json({{"map_count", count}, {"ok", true}});
 } catch (const mapscan::ScanError& error) {
@@ -61,6 +63,7 @@ Response refresh_maps(const Call& call) try {
 
 Response missing_maps(const Call& call) {
     const auto body = call.body<MissingMapsBody>();
+    const auto permit = rcon_wait_permit(call);
     const auto reported = read_map_names(call.bot().rcon.send("fdir *.bsp").text);
     return json({{"missing", find_missing_maps(call, local_server_id, body.maps, reported)}});
 }

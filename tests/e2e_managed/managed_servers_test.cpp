@@ -267,7 +267,7 @@ TEST_F(ManagedServer, requests_for_an_absent_bot_expire_and_block_no_other_bot) 
         start_request(abandoned, "PUT", "/cvar/g_gravity", R"({"value": "123"})");
     }
     std::list<test::RawClient> browsers;
-    for (int request = 0; request < 200; ++request) {
+    for (int request = 0; request < 30; ++request) {  // nearly as many as may wait for one bot
         start_request(browsers.emplace_back(master_.web_port()), "POST", "/map",
                       R"({"map": "ut4_abbey"})");
     }

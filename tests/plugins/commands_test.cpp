@@ -304,6 +304,9 @@ TEST_F(ChatCommands, force_the_vote_that_is_running) {
     };
     const Case cases[] = {
         {"map ut4_casa", {"veto", "map ut4_casa", "tell 0 ^7Passed: ^3map ut4_casa"}},
+        {"map ut4_moon",
+         {"veto", "map ut4_moon",
+          "tell 0 ^1The game server refused: No map found matching 'ut4_moon'"}},
         {"nextmap ut4_casa",
          {"veto", "set g_nextmap \"ut4_casa\"", "tell 0 ^7Passed: ^3nextmap ut4_casa"}},
         {"cyclemap", {"veto", "cyclemap", "tell 0 ^7Passed: ^3cyclemap"}},

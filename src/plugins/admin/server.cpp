@@ -8,6 +8,7 @@
 #include "parsers/urbanterror/replies.h"
 #include "plugins/admin/admin_commands.h"
 #include "plugins/commands/call.h"
+#include "rcon/changes.h"
 #include "rcon/variables.h"
 
 namespace qv::commands {
@@ -67,7 +68,7 @@ std::string maps(Call& call) {
 std::string map(Call& call) {
     const std::string name = one_map(call);
     call.bot.say(fmt::format("^7Changing map to ^2{}^7...", name));
-    call.bot.execute("map " + name);
+    rcon::change_map(call.bot.rcon, name);
     return {};
 }
 

@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "plugins/commands/call.h"
 #include "plugins/support/players.h"
+#include "rcon/changes.h"
 
 namespace qv {
 namespace {
@@ -52,6 +53,8 @@ void run_chat_command(const Event& event, const BotContext& bot, std::string_vie
         log::info("Command", {{"player", player->name}, {"id", player->id}, {"command", chat}});
     } catch (const RequestError& refusal) {
         call.answer_privately(refusal.what());
+    } catch (const rcon::RefusedError& refusal) {
+        call.answer_privately(fmt::format("^1{}", refusal.what()));
     } catch (const std::exception& error) {
         call.answer_privately(report_failure(*command, error));
     }

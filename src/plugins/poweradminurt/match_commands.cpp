@@ -10,6 +10,7 @@
 #include "model/level.h"
 #include "model/maps.h"
 #include "plugins/commands/call.h"
+#include "rcon/changes.h"
 
 namespace qv::commands {
 namespace {
@@ -27,7 +28,7 @@ void apply_vote(Call& call, std::string_view vote) {
     if (typed.size() == 1 && std::ranges::find(plain, name) != std::end(plain)) {
         call.bot.execute(name);
     } else if (name == "map" && is_map_name(argument)) {
-        call.bot.execute(fmt::format("map {}", argument));
+        rcon::change_map(call.bot.rcon, argument);
     } else if ((name == "nextmap" || name == "g_nextmap") && is_map_name(argument)) {
         call.bot.set_cvar("g_nextmap", argument);
     } else if ((name == "kick" || name == "clientkick") && slot_number(argument)) {

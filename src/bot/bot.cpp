@@ -5,6 +5,7 @@
 #include <thread>
 #include <utility>
 
+#include "base/error.h"
 #include "base/file.h"
 #include "base/interrupt.h"
 #include "base/log.h"
@@ -39,7 +40,11 @@ Bot::Bot(const QuorvaneConfig& config, std::string config_path, RconClient rcon,
                .parser = parser_,
                .clients = clients_,
                .publish = [this](Event event) { return events_.try_push(std::move(event)); },
-               .rebuild = [this] { synchronize(context_, wording_); },
+               .rebuild =
+                   [this] {
+                       if (!synchronize(context_, wording_))
+                           throw Error("The game server did not list its players");
+                   },
                .controls = controls()} {
     log::info("Game parser initialized", {{"game", parser_.game_name()}});
     for (auto& plugin : make_plugins()) plugins_.register_plugin(std::move(plugin));

@@ -76,23 +76,24 @@ void remove_absent_players(const BotContext& bot, const std::vector<StatusPlayer
     }
 }
 
-void load_players(const BotContext& bot) {
+bool load_players(const BotContext& bot) {
     std::vector<StatusPlayer> present;
     try {
         const RconReply reply = bot.rcon.send("status");
         if (!reply.answered) {
             log::warn("Startup sync: the game server does not answer",
                       {{"hint", "check the address, the port and rcon_password of [server]"}});
-            return;
+            return false;
         }
         present = read_status(reply.text);
         remove_absent_players(bot, present);
     } catch (const std::exception& error) {
         log::error("Startup sync: RCON status query failed", {{"error", error.what()}});
-        return;
+        return false;
     }
     log::info("Startup sync: found players from RCON status", {{"count", present.size()}});
     for (const StatusPlayer& row : present) register_player(bot, row);
+    return true;
 }
 
 void load_teams(const BotContext& bot) {
@@ -124,10 +125,11 @@ void load_server_info(const BotContext& bot, const BotWording& wording) {
 
 }  // namespace
 
-void synchronize(const BotContext& bot, const BotWording& wording) {
-    load_players(bot);
+bool synchronize(const BotContext& bot, const BotWording& wording) {
+    const bool has_players = load_players(bot);
     load_teams(bot);
     load_server_info(bot, wording);
+    return has_players;
 }
 
 bool refresh_server_info(const BotContext& bot) {

@@ -68,6 +68,9 @@ TEST_F(ProcessCommands, reload_rebuild_restart_and_shut_down) {
     EXPECT_EQ(ask("!rules"), "tell 0 Be kind");
     game_.say(0, "!slap 0");
 
+    game_.ignore("status");
+    EXPECT_EQ(ask("!rebuild"), "tell 0 ^1Failed: ^7The game server did not list its players");
+    game_.stop_ignoring();
     EXPECT_EQ(ask("!rebuild"), "tell 0 ^7Player list rebuilt: ^21 ^7player(s)");
     EXPECT_THAT(game_.commands("slap"), testing::IsEmpty());  // switched off since the reload
 

@@ -93,10 +93,12 @@ TEST_F(Identity, keeps_the_validated_account_for_the_connection) {
 
 TEST_F(Identity, has_the_name_that_players_see) {
     game.join(2, {.name = "Mallory", .forged_keys = R"(\name \Hidden)"});
+    game.join(3, {.name = "Trudy", .forged_keys = R"(\NAME\Trudy\name\Hidden)"});
     for (const auto& [step, read_userinfo] : userinfo_readers) {
         read_userinfo(game);
         EXPECT_EQ(game.player(2).display_name(), "Mallory") << step;
         EXPECT_EQ(game.storage->get_client_by_guid("GUID-Mallory")->name, "Mallory") << step;
+        EXPECT_EQ(game.storage->get_client_by_guid("GUID-Trudy")->name, "Trudy") << step;
     }
     EXPECT_THAT(game.say(0, "!kick mallory"), Contains("clientkick 2"));
 }

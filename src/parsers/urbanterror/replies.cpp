@@ -25,9 +25,13 @@ std::optional<Entry> read_entry(std::string_view line) {
 }
 
 // The game ignores the case of a key.
+bool is_name_key(std::string_view key) {
+    return equal_ignoring_ascii_case(key, "name");
+}
+
 bool has_name_key(std::string_view line) {
     const std::vector<std::string_view> parts = words(line);
-    return !parts.empty() && equal_ignoring_ascii_case(parts.front(), "name");
+    return !parts.empty() && is_name_key(parts.front());
 }
 
 }  // namespace
@@ -91,7 +95,8 @@ PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs) {
     PlayerInfo player{.cid = std::string(cid)};
     std::set<std::string_view> seen;
     for (const auto& [key, value] : pairs) {
-        const Field* field = std::ranges::find(fields, key, &Field::key);
+        const Field* field =
+            std::ranges::find(fields, is_name_key(key) ? "name" : key, &Field::key);
         if (field == std::end(fields)) continue;
         if (seen.insert(field->key).second || !field->first_counts) player.*field->member = value;
     }

@@ -109,7 +109,8 @@ TEST(MapConfigRoutes, a_master_sends_a_default_to_its_bots) {
         EXPECT_EQ(config["id"], 0);
         EXPECT_EQ(config["source"], "default_seed");
         EXPECT_EQ(config.contains("overwrite_user_edits"), overwrite);
-        EXPECT_THAT(response.get().body, HasSubstr(R"("clients_sent":1,"clients_skipped":0)"));
+        EXPECT_THAT(response.get().body,
+                    HasSubstr(R"("clients_failed":1,"clients_sent":1,"clients_skipped":0)"));
     }
 }
 

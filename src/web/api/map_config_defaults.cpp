@@ -19,6 +19,7 @@ struct PropagateBody {
 struct BotCounts {
     std::uint32_t sent = 0;     // answered, also with an error
     std::uint32_t skipped = 0;  // did not answer
+    std::uint32_t failed = 0;   // those of `sent` that answered with an error
 };
 
 MapConfigDefault stored_default(const Call& call, std::string_view map_name) {
@@ -61,9 +62,10 @@ BotCounts propagate_to_bots(const Call& call, const MapConfig& config, bool over
     for (const GameServer& server : servers) {
         try {
             const auto permit = bot_wait_permit(call, server.id);
-            call.master()->send_request_to_server(server.id, request, std::chrono::seconds(10),
-                                                  call.request.stop);
+            const sync::ClientResponse answer = call.master()->send_request_to_server(
+                server.id, request, std::chrono::seconds(10), call.request.stop);
             ++counts.sent;
+            if (std::holds_alternative<sync::response::Error>(answer)) ++counts.failed;
         } catch (const sync::NoAnswer&) {
             ++counts.skipped;
         }
@@ -107,9 +109,9 @@ Response propagate_map_config_default(const Call& call) {
     const BotCounts bots = propagate_to_bots(call, config, overwrite);
     call.audit("mapconfig_default_propagate",
                "Propagated map-config default '{}' (overwrite_user_edits={}, master_updated={}, "
-               "clients_sent={}, skipped={}, failed=0)",
-               map_name, overwrite, master_updated, bots.sent, bots.skipped);
-    return json({{"clients_failed", 0},
+               "clients_sent={}, skipped={}, failed={})",
+               map_name, overwrite, master_updated, bots.sent, bots.skipped, bots.failed);
+    return json({{"clients_failed", bots.failed},
                  {"clients_sent", bots.sent},
                  {"clients_skipped", bots.skipped},
                  {"master_updated", master_updated},

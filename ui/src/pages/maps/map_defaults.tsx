@@ -159,7 +159,7 @@ function PropagateDialog({ name, onClose }: { name: string; onClose: () => void 
     clients_failed,
   }: Propagation) => {
     if (isMaster) {
-      const message = `Servers updated: ${clients_sent}, skipped: ${clients_skipped}, failed: ${clients_failed}.`;
+      const message = `Servers updated: ${clients_sent - clients_failed}, skipped: ${clients_skipped}, failed: ${clients_failed}.`;
       toast(message, clients_failed > 0 ? 'danger' : 'success');
     } else {
       toast(

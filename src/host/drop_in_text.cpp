@@ -4,6 +4,7 @@
 #include <pwd.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <cstdlib>
 
@@ -75,6 +76,13 @@ std::string render_game_drop_in(DropInAuthor author, std::string_view slug,
         fmt::arg("slug", slug), fmt::arg("user", service_user("nobody")),
         fmt::arg("dir", install_dir.string()), fmt::arg("port", exec.port),
         fmt::arg("start", start_line(install_dir, executable, exec)));
+}
+
+bool names_another_user(std::string_view game_drop_in) {
+    const std::string own = "User=" + service_user("nobody");
+    return std::ranges::any_of(lines(game_drop_in), [&](std::string_view line) {
+        return line.starts_with("User=") && trim(line) != own;
+    });
 }
 
 std::string render_client_drop_in(const std::filesystem::path& client_dir) {

@@ -23,6 +23,9 @@ std::string render_game_drop_in(DropInAuthor author, std::string_view slug,
                                 const std::filesystem::path& install_dir,
                                 const std::filesystem::path& executable, const UrtExecParams& exec);
 
+// Whether a game server's drop-in names another user than render_game_drop_in() would.
+bool names_another_user(std::string_view game_drop_in);
+
 // "install.conf" of a bot that a hub manages. It runs as `USER`, or as the user of this process,
 // and may write to its directory and to `HOME`.
 std::string render_client_drop_in(const std::filesystem::path& client_dir);

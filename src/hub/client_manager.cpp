@@ -58,13 +58,14 @@ Step disable_unit_step(const std::string& unit) {
     }
 }
 
-// Puts a running bot's configuration and certificates back if an exception leaves the scope before
-// the bot was restarted. Otherwise the bot would go on under one record on the master, and come
-// back under another after its next restart.
+// Puts an installed bot's configuration and certificates back if an exception leaves the scope
+// before the bot was started with the new ones. Otherwise its next start would be under the record
+// of the failed attempt, whose port and RCON password the game server never got.
 class RestoreOnError {
 public:
     RestoreOnError(const fs::path& directory, std::string unit)
         : unit_(std::move(unit)), pid_(host::main_pid(unit_)) {
+        if (path_exists(directory / uninstalled_marker)) return;
         for (const char* name :
              {"qv.toml", "certs/ca.crt", "certs/client.crt", "certs/client.key"}) {
             if (auto text = try_read_file(directory / name)) files_[directory / name] = *text;
@@ -74,14 +75,14 @@ public:
     RestoreOnError& operator=(const RestoreOnError&) = delete;
 
     ~RestoreOnError() {
-        if (std::uncaught_exceptions() == 0 || !pid_) return;
+        if (std::uncaught_exceptions() == 0 || files_.empty()) return;
         try {
             if (host::main_pid(unit_) != pid_) return;
             for (const auto& [path, text] : files_) {
                 if (try_read_file(path) != text) replace_file(path, text);
             }
         } catch (const std::exception& error) {
-            log::warn("Could not restore the running bot's files",
+            log::warn("Could not restore the bot's files",
                       {{"unit", unit_}, {"error", error.what()}});
         }
     }

@@ -35,8 +35,8 @@ public:
     std::optional<std::string> cert_fingerprint(std::string_view slug) const;
 
     // Writes the configuration and the certificates, then enables and starts the unit, or restarts
-    // it if it was running. Throws Error at the first step that fails; only a bot that is still
-    // running then gets its earlier files back.
+    // it if it was running. Throws Error at the first step that fails; an installed bot that has
+    // not been restarted then gets its earlier files back.
     void install(const std::string& slug, std::string_view config_text,
                  const sync::MintClientCertResponse& identity) const;
     // Runs every step, whatever the outcome of the earlier ones. A directory that stays is

@@ -76,6 +76,30 @@ Step restart_step(const std::string& unit) {
     }
 }
 
+Steps unregister_steps(const std::string& unit, const host::DropIn& drop_in) {
+    // A bot without a hub on this host can have a game server with the same slug.
+    if (host::names_another_user(drop_in.read().value_or(""))) {
+        return {{"stop_urt", true, unit + " belongs to another user — skipped"}};
+    }
+    Steps steps;
+    if (path_exists(drop_in.path())) {
+        steps.push_back(stop_step(unit));
+        steps.push_back(disable_step(unit));
+    } else {
+        steps.push_back({"stop_urt", true, unit + " not registered — skipped"});
+        steps.push_back({"disable_urt", true, unit + " not registered — skipped"});
+    }
+    if (path_exists(drop_in.directory())) {
+        steps.push_back(remove_drop_in_step("remove_urt_dropin", drop_in,
+                                            "Failed to remove urt@ drop-in dir via sudo"));
+    } else {
+        steps.push_back(
+            {"remove_urt_dropin", true, drop_in.directory().string() + " already absent"});
+    }
+    steps.push_back(daemon_reload_step());
+    return steps;
+}
+
 }  // namespace
 
 GameServerManager::GameServerManager(const HubSection& settings, host::Environment environment)
@@ -216,22 +240,7 @@ Steps GameServerManager::remove(const std::string& slug) const {
     const host::DropIn drop_in = host::game_drop_in(environment_.unit_dir, slug);
     log::info("remove_game_server starting", {{"slug", slug}});
 
-    Steps steps;
-    if (path_exists(drop_in.path())) {
-        steps.push_back(stop_step(unit));
-        steps.push_back(disable_step(unit));
-    } else {
-        steps.push_back({"stop_urt", true, unit + " not registered — skipped"});
-        steps.push_back({"disable_urt", true, unit + " not registered — skipped"});
-    }
-    if (path_exists(drop_in.directory())) {
-        steps.push_back(remove_drop_in_step("remove_urt_dropin", drop_in,
-                                            "Failed to remove urt@ drop-in dir via sudo"));
-    } else {
-        steps.push_back(
-            {"remove_urt_dropin", true, drop_in.directory().string() + " already absent"});
-    }
-    steps.push_back(daemon_reload_step());
+    Steps steps = unregister_steps(unit, drop_in);
     steps.push_back(
         remove_directory_step("remove_install_dir", directory, "Failed to remove UrT install dir"));
 

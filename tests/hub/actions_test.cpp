@@ -1,6 +1,7 @@
 #include <unistd.h>
 
 #include "base/directory.h"
+#include "base/text.h"
 #include "host/install_state.h"
 #include "net/certificates.h"
 #include "running_hub.h"
@@ -255,17 +256,31 @@ TEST_F(HubActions, uninstalls_a_bot_and_its_game_server) {
                 ElementsAre("clients", "games", "games/.cache", "games/.cache/game.zip"));
 }
 
-TEST_F(HubActions, a_failed_repetition_leaves_a_running_bot_its_files) {
+TEST_F(HubActions, a_failed_repetition_leaves_an_installed_bot_its_files) {
     succeed(InstallClient{"alpha", "Alpha"});
-    systemd.set_main_pid("qv-client@alpha.service", getpid());
     const auto bot = root / "clients/alpha";
     for (const char* name : {"qv.toml", "certs/client.crt"}) replace_file(bot / name, "in use");
     std::filesystem::remove(bot / "certs/client.key");
     create_directory_tree(bot / "certs/client.key");
 
-    failure(InstallClient{"alpha", "Alpha"});
-    EXPECT_EQ(read_file(bot / "qv.toml"), "in use");
-    EXPECT_EQ(read_file(bot / "certs/client.crt"), "in use");
+    for (const pid_t pid : {getpid(), 0}) {
+        SCOPED_TRACE(pid == 0 ? "stopped" : "running");
+        systemd.set_main_pid("qv-client@alpha.service", pid);
+        failure(InstallClient{"alpha", "Alpha"});
+        EXPECT_EQ(read_file(bot / "qv.toml"), "in use");
+        EXPECT_EQ(read_file(bot / "certs/client.crt"), "in use");
+    }
+}
+
+TEST_F(HubActions, a_removal_spares_another_users_game_server_with_the_same_slug) {
+    succeed(InstallClient{"alpha", "Alpha", game});
+    const std::string foreign = replace_all(game_drop_in("alpha"), "User=qv", "User=qv-client");
+    replace_file(systemd.unit_dir() / "urt@alpha.service.d/override.conf", foreign);
+
+    succeed(UninstallClient{"alpha", true});
+    EXPECT_TRUE(systemd.is_active("urt@alpha.service"));
+    EXPECT_EQ(game_drop_in("alpha"), foreign);
+    EXPECT_FALSE(path_exists(root / "games/alpha"));
 }
 
 TEST_F(HubActions, reports_a_bots_certificate_and_uninstalls_for_no_other) {

@@ -115,11 +115,17 @@ remove_all_games() {
 
 # remove_hub_bot UNIT
 remove_hub_bot() {
-    local slug=${1#*@}
-    local directory=$data_root/hub/clients/${slug%.service}
+    local drop_in slug=${1#*@}
+    slug=${slug%.service}
     remove_unit "$1"
-    remove_game_of_bot qv-hub "$directory"
-    remove_as qv-hub "$directory"
+    remove_game_of_bot qv-hub "$data_root/hub/clients/$slug"
+    remove_as qv-hub "$data_root/hub/clients/$slug"
+    $remove_gameserver || return 0
+    # The bot has no record of a game server whose installation failed or was done separately.
+    for drop_in in $(files_of qv-hub "$unit_dir/urt@$slug.service.d/override.conf"); do
+        remove_game "$drop_in"
+    done
+    remove_game_files qv-hub "$data_root/hub/urbanterror/$slug"
 }
 
 remove_hub_files() {

@@ -344,6 +344,14 @@ TEST_F(HostScripts, keep_game_servers_unless_their_removal_is_requested) {
     EXPECT_FALSE(exists(file(bot_drop_in)));
     EXPECT_TRUE(is_active("quorvane-hub"));
 
+    // A bot without an install-state file.
+    shell(R"(cd /etc/systemd/system
+             mkdir {qv-client,urt}@b.service.d
+             echo User=qv-hub | tee qv-client@b.service.d/install.conf >urt@b.service.d/override.conf
+             runuser -u qv-hub -- mkdir -p /var/lib/quorvane/hub/urbanterror/b/q3ut4
+             uninstall-qv.sh qv-client@b -y --remove-gameserver)");
+    EXPECT_EQ(shell("find /etc/systemd /var/lib/quorvane -name '*@b.*' -o -name b"), "");
+
     shell("uninstall-qv.sh --all -y");
     EXPECT_EQ(shell("id -un qv-hub; ls /var/lib/quorvane/hub"), "qv-hub\nurbanterror");
     EXPECT_EQ(shell("systemctl show --value -p LoadState urt@a"), "loaded");

@@ -10,6 +10,7 @@
 #include "model/fleet.h"
 #include "model/maps.h"
 #include "response_helpers.h"
+#include "storage/sqlite/connection.h"
 #include "support/eventually.h"
 #include "sync/master/server_config.h"
 
@@ -318,6 +319,23 @@ TEST_F(ManagedServers, a_finished_installation_is_saved_once) {
     poll();
     EXPECT_EQ(stored().config_version, 2);
     EXPECT_EQ(stored().port, 27971);
+}
+
+TEST(ManagedInstallation, is_not_reported_as_complete_when_it_cannot_be_saved) {
+    const test::TempDir directory;
+    const std::string file = directory / "master.db";
+    WebApp app(WebApp::Mode::Master, {}, file);
+    const auto id = app.as("admin").storage->save_server(GameServer());
+    sql::SqliteConnection(file).run_once(
+        "CREATE TRIGGER full BEFORE UPDATE ON servers BEGIN SELECT RAISE(ABORT, 'full'); END");
+
+    auto response =
+        std::async(std::launch::async, [&] { return app.get("/api/v1/servers/1/install-status"); });
+    ASSERT_TRUE(test::eventually([&] { return app.master.bot_requests.queued(id) > 0; }));
+    app.master.bot_requests.answer(
+        app.master.bot_requests.take(id).at(0).id,
+        sync::response::InstallComplete{.install_path = "/a", .port = 1, .rcon_password = "b"});
+    EXPECT_THAT(command_result(response.get()), StartsWith("500 The game is installed, but "));
 }
 
 TEST_F(ManagedServers, an_installation_without_a_public_address_is_reached_over_loopback) {

@@ -23,8 +23,11 @@ class WebApp {
 public:
     enum class Mode { Standalone, Master };
 
-    explicit WebApp(Mode mode = Mode::Standalone, QuorvaneConfig start_config = {})
-        : mode_(mode), config(std::move(start_config)) {}
+    explicit WebApp(Mode mode = Mode::Standalone, QuorvaneConfig start_config = {},
+                    const std::string& database = ":memory:")
+        : mode_(mode),
+          storage(create_storage("sqlite://" + database)),
+          config(std::move(start_config)) {}
 
     // Signed in with that role as the account "ann", whose id is 1 in an empty store.
     WebApp& as(std::string_view role) {
@@ -74,7 +77,7 @@ public:
     test::TempDir directory;
     test::GameServer server;
     RconClient rcon = server.unpaced_client();
-    std::unique_ptr<Storage> storage = create_storage("sqlite://:memory:");
+    std::unique_ptr<Storage> storage;
     GameState game{"iourt43"};
     EventRegistry registry;
     UrbanTerrorParser parser{rcon, registry};

@@ -103,6 +103,10 @@ void on_install_complete(sync::Master& master, Storage::Id server_id,
 } catch (const Error& error) {
     log::warn("Failed to auto-persist wizard install config",
               {{"server_id", server_id}, {"error", error.what()}});
+    // The other errors mean that there is nothing to save, as after installing only the files.
+    if (dynamic_cast<const StorageError*>(&error) == nullptr) return;
+    throw CommandFailure(
+        500, "The game is installed, but the bot's configuration was not saved: {}", error.what());
 }
 
 Response install_game_server(const Call& call) {

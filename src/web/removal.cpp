@@ -13,25 +13,13 @@
 namespace qv::web {
 namespace {
 
-std::vector<GameServer> records_with_slug(Storage& storage, Storage::Id hub_id,
-                                          std::string_view slug) {
-    std::vector<GameServer> records = storage.list_clients_for_hub(hub_id);
-    std::erase_if(records, [&](const GameServer& server) { return server.slug != slug; });
-    return records;
-}
-
-// The record of the certificate that the hub last reported for the bot.
-std::optional<GameServer> reported_record(const sync::Master& master, Storage::Id hub_id,
-                                          const std::vector<GameServer>& records) {
+// The certificate in the bot's directory, as of the hub's last heartbeat.
+std::optional<std::string> reported_certificate(const sync::Master& master, Storage::Id hub_id,
+                                                std::string_view slug) {
     const auto bots = master.hub_clients.get(hub_id);
     if (!bots) return std::nullopt;
-    for (const sync::HubClientStatus& bot : *bots) {
-        const auto match = std::ranges::find_if(records, [&](const GameServer& server) {
-            return bot.cert_fingerprint && server.cert_fingerprint == bot.cert_fingerprint;
-        });
-        if (match != records.end()) return *match;
-    }
-    return std::nullopt;
+    const auto bot = std::ranges::find(*bots, slug, &sync::HubClientStatus::slug);
+    return bot == bots->end() ? std::nullopt : bot->cert_fingerprint;
 }
 
 // The message of a failed action, without a final period. It can end in a JSON report of the steps,
@@ -62,7 +50,7 @@ std::string run_uninstall_script(std::string_view unit) {
     return fmt::format("run \"sudo uninstall-qv.sh {} --remove-gameserver\" on the host", unit);
 }
 
-// The script finds a game server through its bot's files, which a failed removal may have deleted.
+// The script needs the bot's drop-in, which a failed removal may have deleted.
 std::string finish_failed_removal(std::string_view slug) {
     return fmt::format(
         "run \"sudo systemctl disable --now qv-client@{0} urt@{0}\" on the host, and delete the "
@@ -72,7 +60,6 @@ std::string finish_failed_removal(std::string_view slug) {
 
 RemovalWarning uninstall_through_hub(const Call& call, const GameServer& server) try {
     sync::Master& master = *call.master();
-    const auto records = records_with_slug(master.storage, *server.hub_id, *server.slug);
     const sync::HubResponse result = master.send_action_to_hub(
         *server.hub_id,
         sync::hub_action::UninstallClient{
@@ -86,8 +73,9 @@ RemovalWarning uninstall_through_hub(const Call& call, const GameServer& server)
     }
     log::warn("Hub failed to uninstall managed client; deleting row anyway", fields);
     // The heartbeat that fetched the action may have shown that the bot uses another record.
-    const auto reported = reported_record(master, *server.hub_id, records);
-    if (reported && reported->id != server.id && !master.connections.contains(server.id)) {
+    const auto reported = reported_certificate(master, *server.hub_id, *server.slug);
+    if (reported && reported != server.cert_fingerprint &&
+        !master.connections.contains(server.id)) {
         return std::nullopt;
     }
     return server_warning(server, "its hub reported an error: " + failure_reason(result),
@@ -130,13 +118,17 @@ std::optional<std::string> hub_removal_problem(const std::optional<sync::HubResp
 
 std::optional<GameServer> record_in_use(const sync::Master& master, Storage::Id hub_id,
                                         std::string_view slug) {
-    const auto records = records_with_slug(master.storage, hub_id, slug);
+    std::vector<GameServer> records = master.storage.list_clients_for_hub(hub_id);
+    std::erase_if(records, [&](const GameServer& server) { return server.slug != slug; });
     if (records.empty()) return std::nullopt;
     // Within one second, a bot can only have gone from the older record to the newer.
     const GameServer& seen_last = *std::ranges::max_element(
         records, {}, [](const GameServer& each) { return std::pair(each.last_seen, each.id); });
     if (records.size() == 1 || seen_recently(seen_last.last_seen)) return seen_last;
-    if (auto reported = reported_record(master, hub_id, records)) return reported;
+    if (const auto reported = reported_certificate(master, hub_id, slug)) {
+        const auto match = std::ranges::find(records, reported, &GameServer::cert_fingerprint);
+        if (match != records.end()) return *match;
+    }
     // The certificate may have been replaced since; the hub checks that before it uninstalls.
     return seen_last.last_seen ? std::optional(seen_last) : std::nullopt;
 }

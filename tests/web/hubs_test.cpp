@@ -159,6 +159,18 @@ TEST_F(HubRoutes, the_version_summary_shows_the_stored_update_settings) {
     EXPECT_THAT(summary.at("latest").value("error", ""), StartsWith("Manifest check failed: "));
 }
 
+TEST_F(HubRoutes, pinning_a_hub_pins_its_bots) {
+    const auto own = add_server("a", hub_id);
+    const auto other = add_server("a", app.storage->save_hub(Hub()));
+    send("PUT", "/update-channel", R"({"channel": "production"})");
+    send("PUT", "/update-enabled", R"({"enabled": false})");
+
+    EXPECT_EQ(app.storage->get_server(own)->update_channel, "production");
+    EXPECT_FALSE(app.storage->get_server(own)->update_enabled);
+    EXPECT_EQ(app.storage->get_server(other)->update_channel, "beta");
+    EXPECT_TRUE(app.storage->get_server(other)->update_enabled);
+}
+
 TEST_F(HubRoutes, metrics_cover_the_requested_range) {
     for (const auto age : {0h, 2h, 12h, 48h, 200h}) {
         app.storage->record_host_metric({.hub_id = hub_id, .ts = now() - age});
@@ -269,8 +281,8 @@ TEST_F(HubRoutes, nothing_is_uninstalled_while_the_record_in_use_is_not_known) {
 }
 
 TEST_F(HubRoutes, a_record_that_the_hub_finds_unused_is_deleted_without_a_warning) {
+    // As after a restore of the master: the bot's own record is not among those of its hub.
     const auto older = add_attempt("older", 1h);
-    add_attempt("newer", {});
     auto response = std::async(std::launch::async, [&] { return delete_server(older); });
     ASSERT_TRUE(test::eventually([&] { return app.master.hub_actions.queued(hub_id) > 0; }));
     report_certificate("newer");

@@ -110,6 +110,10 @@ Response set_hub_update_channel(const Call& call) {
     const auto id = call.id();
     const std::string channel = read_hub_setting(call, read_update_channel);
     call.storage().set_hub_update_channel(id, channel);
+    // Its bots run the same executable and would replace it from their own channel.
+    for (const GameServer& bot : call.storage().list_clients_for_hub(id)) {
+        call.storage().set_server_update_channel(bot.id, channel);
+    }
     return json({{"ok", true}, {"message", "Channel set to " + channel}, {"channel", channel}});
 }
 
@@ -127,6 +131,9 @@ Response set_hub_update_enabled(const Call& call) {
     const auto id = call.id();
     const bool enabled = read_hub_setting(call, read_update_enabled);
     call.storage().set_hub_update_enabled(id, enabled);
+    for (const GameServer& bot : call.storage().list_clients_for_hub(id)) {
+        call.storage().set_server_update_enabled(bot.id, enabled);
+    }
     return json({{"ok", true},
                  {"message", fmt::format("Auto-update {}. Applied on next heartbeat.",
                                          enabled ? "enabled" : "disabled")},

@@ -12,6 +12,10 @@ const fixture = standaloneFixture(() => ({
 test('successive plugin changes are all saved and take effect after the offered restart', async (t) => {
   const page = await fixture.open(t, '/plugins');
   await checkAppearance(page, 'plugins');
+  for (const name of ['login', 'headshotcounter', 'pingwatch', 'countryfilter']) {
+    const card = page.getByRole('listitem').filter({ has: page.getByText(name, { exact: true }) });
+    await see(card, /^(Has no effect|Protects nothing)/);
+  }
   await page.getByRole('listitem').filter({ hasText: 'spawnkill' }).getByRole('switch').click();
   await see(page, '31 of 32 enabled');
 

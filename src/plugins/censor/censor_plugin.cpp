@@ -11,7 +11,8 @@ namespace qv {
 
 CensorPlugin::CensorPlugin()
     : PluginWith("Language filter", {.name = "censor",
-                                     .description = "Filters offensive language and player names",
+                                     .description = "Warns and then kicks for offensive language, "
+                                                    "and kicks or bans for an offensive new name",
                                      .after_plugins = {"admin"}}) {
     on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY"}, &CensorPlugin::check_words);
     on({"EVT_CLIENT_NAME_CHANGE"}, &CensorPlugin::check_name);

@@ -8,8 +8,10 @@
 namespace qv {
 
 CountryFilterPlugin::CountryFilterPlugin()
-    : PluginWith("Country filter", {.name = "countryfilter",
-                                    .description = "Filters players by country using GeoIP"}) {}
+    : PluginWith(
+          "Country filter",
+          {.name = "countryfilter",
+           .description = "Has no effect: countries are not checked, and nobody is refused"}) {}
 
 void CountryFilterPlugin::on_startup() {
     std::set<std::string> countries;

@@ -33,9 +33,11 @@ std::string announcement(const GeowelcomeSettings& settings, const Client& playe
 }  // namespace
 
 GeowelcomePlugin::GeowelcomePlugin()
-    : PluginWith("Country greeting", {.name = "geowelcome",
-                                      .description = "Greets players with their country on connect",
-                                      .after_plugins = {"welcome"}}),
+    : PluginWith(
+          "Country greeting",
+          {.name = "geowelcome",
+           .description = "Greets players with their country, once you have set a GeoIP service",
+           .after_plugins = {"welcome"}}),
       http_({.timeout = std::chrono::seconds(3), .size_limit = 64 * 1024}) {
     on({"EVT_CLIENT_AUTH"}, &GeowelcomePlugin::look_up);
 }

@@ -27,13 +27,12 @@ std::string percent(double ratio) {
 }  // namespace
 
 HeadshotCounterPlugin::HeadshotCounterPlugin()
-    : PluginWith(
-          "Headshot counter",
-          {.name = "headshotcounter",
-           .description = "Tracks headshots per player, announces streaks, and auto-bans suspected "
-                          "aimbots",
-           .games = {"iourt43"},
-           .after_plugins = {"admin"}}) {
+    : PluginWith("Headshot counter",
+                 {.name = "headshotcounter",
+                  .description =
+                      "Has no effect: it never sees a headshot, so it detects and bans no aimbots",
+                  .games = {"iourt43"},
+                  .after_plugins = {"admin"}}) {
     on({"EVT_CLIENT_KILL"}, &HeadshotCounterPlugin::count);
     on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY"}, &HeadshotCounterPlugin::on_chat);
     on({"EVT_GAME_MAP_CHANGE", "EVT_GAME_EXIT"},

@@ -16,24 +16,18 @@ struct HeadshotCounterSettings {
 
     static auto table() {
         using S = HeadshotCounterSettings;
+        const std::string no_effect = "Has no effect: the plugin never sees a headshot";
         return std::tuple(
-            setting("warn_ratio", &S::warn_ratio, "Warning ratio",
-                    "Ratio of headshots to kills at which a player is warned once (0.7 = 70%)")
-                .steps(0.01),
-            setting("ban_ratio", &S::ban_ratio, "Ban ratio",
-                    "Ratio of headshots to kills at which a player is temporarily banned")
-                .steps(0.01),
-            setting("min_kills", &S::min_kills, "Minimum kills",
-                    "Number of kills before a player's ratio is checked"),
-            setting("ban_duration", &S::ban_duration, "Ban duration (minutes)",
-                    "Duration of the automatic ban"),
-            setting("announce_interval", &S::announce_interval, "Streak interval",
-                    "A headshot streak is announced at each multiple of this number. 0 disables "
-                    "the announcements"));
+            setting("warn_ratio", &S::warn_ratio, "Warning ratio", no_effect).steps(0.01),
+            setting("ban_ratio", &S::ban_ratio, "Ban ratio", no_effect).steps(0.01),
+            setting("min_kills", &S::min_kills, "Minimum kills", no_effect),
+            setting("ban_duration", &S::ban_duration, "Ban duration (minutes)", no_effect),
+            setting("announce_interval", &S::announce_interval, "Streak interval", no_effect));
     }
 };
 
 // Counts headshots, announces streaks, and temporarily bans players with an implausible ratio.
+// The game's kill lines name no hit location, so no real kill counts as a headshot.
 class HeadshotCounterPlugin : public PluginWith<HeadshotCounterSettings> {
 public:
     HeadshotCounterPlugin();

@@ -17,11 +17,11 @@ constexpr int login_hash_cost = 6;
 }  // namespace
 
 LoginPlugin::LoginPlugin()
-    : PluginWith("Admin login", {.name = "login",
-                                 .description = "Requires high-level admins to authenticate before "
-                                                "using commands",
-                                 .requires_plugins = {"admin"},
-                                 .after_plugins = {"admin"}}) {
+    : PluginWith("Admin login",
+                 {.name = "login",
+                  .description = "Protects nothing: admin commands work without !login",
+                  .requires_plugins = {"admin"},
+                  .after_plugins = {"admin"}}) {
     on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY"}, &LoginPlugin::on_chat);
 }
 

@@ -15,9 +15,11 @@ std::string nickname_key(std::string_view name) {
 }  // namespace
 
 NickregPlugin::NickregPlugin()
-    : PluginWith("Registered nicknames", {.name = "nickreg",
-                                          .description = "Nickname registration and protection",
-                                          .after_plugins = {"admin"}}) {
+    : PluginWith("Registered nicknames",
+                 {.name = "nickreg",
+                  .description = "Warns or kicks players who join with a nickname that you have "
+                                 "registered for someone else",
+                  .after_plugins = {"admin"}}) {
     on({"EVT_CLIENT_AUTH"}, &NickregPlugin::check);
 }
 

@@ -6,7 +6,8 @@ namespace qv {
 
 PingWatchPlugin::PingWatchPlugin()
     : PluginWith("Ping watch",
-                 {.name = "pingwatch", .description = "Monitors and kicks high-ping players"}) {}
+                 {.name = "pingwatch",
+                  .description = "Has no effect: pings are not checked, and nobody is kicked"}) {}
 
 void PingWatchPlugin::on_startup() {
     log::info("PingWatch plugin started", {{"max_ping", settings().max_ping}});

@@ -6,10 +6,13 @@
 namespace qv {
 
 SpamControlPlugin::SpamControlPlugin()
-    : PluginWith("Spam control", {.name = "spamcontrol",
-                                  .description = "Prevents chat flooding and message repetition",
-                                  .requires_plugins = {"admin"},
-                                  .after_plugins = {"admin"}}) {
+    : PluginWith(
+          "Spam control",
+          {.name = "spamcontrol",
+           .description =
+               "Warns players who flood the chat or repeat a message. Mutes and kicks nobody",
+           .requires_plugins = {"admin"},
+           .after_plugins = {"admin"}}) {
     on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY"}, &SpamControlPlugin::check);
 }
 

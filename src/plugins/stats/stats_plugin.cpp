@@ -21,11 +21,11 @@ constexpr std::string_view no_stats = "^7No stats recorded yet.";
 }  // namespace
 
 StatsPlugin::StatsPlugin()
-    : PluginWith(
-          "Kill statistics",
-          {.name = "stats",
-           .description = "Tracks player kill/death statistics with !stats and !topstats commands",
-           .after_plugins = {"admin"}}) {
+    : PluginWith("Kill statistics",
+                 {.name = "stats",
+                  .description = "Counts kills and deaths for !stats and !topstats by slot, not by "
+                                 "player, until the bot restarts",
+                  .after_plugins = {"admin"}}) {
     on({"EVT_CLIENT_KILL"}, [this](const Event& event, const auto&) { count(event, false); });
     on({"EVT_CLIENT_KILL_TEAM"}, [this](const Event& event, const auto&) { count(event, true); });
     on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY"}, &StatsPlugin::on_chat);

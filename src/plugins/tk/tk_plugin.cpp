@@ -20,10 +20,12 @@ const TkPlugin::Command TkPlugin::commands[] = {
 };
 
 TkPlugin::TkPlugin()
-    : PluginWith("Team kills", {.name = "tk",
-                                .description = "Monitors and penalizes team killing / team damage",
-                                .requires_plugins = {"admin"},
-                                .after_plugins = {"admin"}}) {
+    : PluginWith("Team kills",
+                 {.name = "tk",
+                  .description =
+                      "Penalizes team kills, and team damage if the game server has g_loghits 1",
+                  .requires_plugins = {"admin"},
+                  .after_plugins = {"admin"}}) {
     on({"EVT_CLIENT_KILL_TEAM"}, &TkPlugin::team_killed);
     on({"EVT_CLIENT_DAMAGE_TEAM"}, &TkPlugin::team_damaged);
     on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY"}, &TkPlugin::run_command);

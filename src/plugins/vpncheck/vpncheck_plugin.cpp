@@ -26,9 +26,11 @@ std::optional<std::uint32_t> ip_to_u32(std::string_view text) {
 }  // namespace
 
 VpncheckPlugin::VpncheckPlugin()
-    : PluginWith("VPN check", {.name = "vpncheck",
-                               .description = "Detects and kicks clients connecting from "
-                                              "VPN/proxy IP ranges"}) {
+    : PluginWith(
+          "VPN check",
+          {.name = "vpncheck",
+           .description =
+               "Kicks players from the IP ranges that you list. Does not detect VPNs by itself"}) {
     on({"EVT_CLIENT_AUTH"}, &VpncheckPlugin::check);
 }
 

@@ -51,7 +51,8 @@ Counters counters_of(const Client& player) {
 XlrstatsPlugin::XlrstatsPlugin()
     : PluginWith("Rankings",
                  {.name = "xlrstats",
-                  .description = "Extended Live Rankings and Statistics (ELO-based skill tracking)",
+                  .description = "Counts kills and deaths for !xlrstats until the player leaves. "
+                                 "Stores nothing and calculates no skill",
                   .storage_tables = {"xlr_playerstats"}}) {
     on({"EVT_CLIENT_KILL"}, &XlrstatsPlugin::count);
     on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY"}, &XlrstatsPlugin::on_chat);

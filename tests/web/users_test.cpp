@@ -27,7 +27,8 @@ TEST_F(Users, creation_validates_name_and_password) {
         {R"({"username": "", "password": "secret"})", "400 Username required"},
         {R"({"username": "bo", "password": "äääää"})", "400 Username required"},
         {R"({"username": "bo", "password": "secret\u0000"})", "400 Password must not contain"},
-        {R"({"username": "ann", "password": "secret"})", "409 Failed to create user: "},
+        {R"({"username": "ann", "password": "secret"})",
+         "409 Failed to create user: another account"},
         {R"({"username": "bo", "password": "secret"})", R"(200 {"id":)"},
     };
     for (const auto& [body, expected] : cases) {

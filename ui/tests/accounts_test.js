@@ -30,6 +30,14 @@ test('a user is added, promoted and deleted', async (t) => {
   await see(row(page, 'dana'), 'Viewer');
   await checkAppearance(page, 'accounts users');
 
+  await button(page, 'Add user').click();
+  await fill(page, { 'User name': 'dana', Password: 'other-password' });
+  await button(dialog(page), 'Add user').click();
+  await see(dialog(page), 'another account already has this name');
+  await checkAppearance(page, 'accounts duplicate name');
+  page.once('dialog', (question) => question.accept());
+  await button(dialog(page), 'Cancel').click();
+
   await button(page, 'Edit dana').click();
   await field(page, 'Role').selectOption({ label: 'Administrator' });
   await button(page, 'Save').click();

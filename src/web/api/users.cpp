@@ -58,7 +58,10 @@ Response create_user(const Call& call) {
     try {
         user.id = call.storage().save_admin_user(user);
     } catch (const StorageError& error) {
-        throw Failure(409, "Failed to create user: {}", error.what());
+        const auto namesake =
+            or_empty(call, [&](Storage& store) { return store.get_admin_user(user.username); });
+        throw Failure(409, "Failed to create user: {}",
+                      namesake ? "another account already has this name." : error.what());
     }
     return json({{"id", user.id}, {"role", user.role}, {"username", user.username}});
 }

@@ -83,8 +83,9 @@ test('a bot and its game server are installed on a hub, stopped and removed', as
   writeIn(hub, 'sudo.refused', '');
   await button(page, 'Manage Night Shift!').click();
   await button(page, 'Remove bot and game server').click();
+  await page.keyboard.type('Night Shift!');
+  assert.equal(await field(page, 'Type “Night Shift!” to confirm').inputValue(), 'Night Shift!');
   await field(page, 'Also delete the bot’s database').check();
-  await field(page, 'Type “Night Shift!” to confirm').fill('Night Shift!');
   await button(dialog(page), 'Remove').click();
   await see(page, 'This hub runs no bots');
   assert.ok(!existsSync(config) && !existsSync(serverCfg));

@@ -37,6 +37,7 @@ export function Confirm<T>(props: ConfirmProps<T> & { onClose: () => void }) {
           name="name"
           label={`Type “${typedName}” to confirm`}
           required
+          data-focus
           pattern={exactPattern(typedName)}
           title={typedName}
         />

@@ -10,7 +10,8 @@ export interface DialogProps {
   children: ReactNode;
 }
 
-// A modal dialog, open for as long as it is rendered. It focuses its first input, if it has one.
+// A modal dialog, open for as long as it is rendered. It focuses the input with `data-focus`, or
+// else its first input.
 export function Dialog({ title, onClose, wide, children }: DialogProps) {
   const dialog = useRef<HTMLDialogElement>(null);
   const titleId = useId();
@@ -20,7 +21,8 @@ export function Dialog({ title, onClose, wide, children }: DialogProps) {
     element.showModal();
     // On a touch screen the keyboard would cover the dialog's buttons.
     if (matchMedia('(pointer: fine)').matches) {
-      element.querySelector<HTMLElement>('input, select, textarea')?.focus();
+      const find = (selector: string) => element.querySelector<HTMLElement>(selector);
+      (find('[data-focus]') ?? find('input, select, textarea'))?.focus();
     }
     return () => element.close(); // returns the focus to the control that opened it
   }, []);

@@ -84,11 +84,6 @@ std::string guid_of(std::size_t person) {
                        0xC2B2AE3D27D4EB4FU * (person + 7));
 }
 
-std::optional<Id> server_of(std::size_t person, const std::vector<Id>& servers) {
-    if (servers.empty()) return std::nullopt;
-    return servers[person % servers.size()];
-}
-
 std::vector<Id> add_people(Storage& storage, const std::vector<Id>& servers) {
     std::vector<Id> ids;
     for (const Person& person : people) {
@@ -97,7 +92,7 @@ std::vector<Id> add_people(Storage& storage, const std::vector<Id>& servers) {
         // In a fleet, rights come from the player groups.
         if (servers.empty()) client.group_bits = bits_of_level(person.level);
         ids.push_back(storage.save_client(client));
-        storage.save_alias(ids.back(), person.alias);
+        if (servers.empty()) storage.save_alias(ids.back(), person.alias);
         for (const Id server : servers) {
             storage.record_server_client(server, client.guid, person.name, person.ip, std::nullopt);
         }
@@ -105,7 +100,7 @@ std::vector<Id> add_people(Storage& storage, const std::vector<Id>& servers) {
     return ids;
 }
 
-void add_penalties(Storage& storage, const std::vector<Id>& ids, const std::vector<Id>& servers) {
+void add_penalties(Storage& storage, const std::vector<Id>& ids) {
     for (const PastPenalty& past : past_penalties) {
         Penalty penalty;
         penalty.penalty_type = past.type;
@@ -113,7 +108,6 @@ void add_penalties(Storage& storage, const std::vector<Id>& ids, const std::vect
         penalty.admin_id = ids[past.person % 3];
         penalty.reason = past.reason;
         penalty.time_add = penalty.time_edit = now() - past.age;
-        penalty.server_id = server_of(past.person, servers);
         if (past.length > 0h) {
             penalty.duration = std::chrono::minutes(past.length).count();
             penalty.time_expire = penalty.time_add + past.length;
@@ -123,6 +117,7 @@ void add_penalties(Storage& storage, const std::vector<Id>& ids, const std::vect
 }
 
 void add_chat(Storage& storage, const std::vector<Id>& ids, const std::vector<Id>& servers) {
+    const auto server = servers.empty() ? std::nullopt : std::optional(servers.front());
     Time time = now() - 2h;
     for (const auto& [person, text] : conversation) {
         storage.save_chat_message({.client_id = ids[person],
@@ -130,8 +125,12 @@ void add_chat(Storage& storage, const std::vector<Id>& ids, const std::vector<Id
                                    .channel = "SAY",
                                    .message = text,
                                    .time_add = time += 4min,
-                                   .server_id = server_of(0, servers)});
+                                   .server_id = server});
     }
+}
+
+void add_votes(Storage& storage, const std::vector<Id>& ids) {
+    Time time = now() - 1h;
     std::size_t person = 3;
     for (const char* map : {"ut4_abbey", "ut4_turnpike", "ut4_casa"}) {
         storage.save_vote({.client_id = ids[person],
@@ -167,9 +166,11 @@ void add_bug_reports(Storage& storage) {
 
 void add_history(Storage& storage, const std::vector<Id>& servers) {
     const std::vector<Id> ids = add_people(storage, servers);
-    add_penalties(storage, ids, servers);
     add_chat(storage, ids, servers);
     add_bug_reports(storage);
+    if (!servers.empty()) return;
+    add_penalties(storage, ids);
+    add_votes(storage, ids);
 }
 
 void add_player_groups(Storage& storage, const std::vector<Id>& servers) {

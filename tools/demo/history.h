@@ -10,7 +10,7 @@
 namespace qv::demo {
 
 // Players with aliases, rights, penalties, chat and votes, and some bug reports. A master's store
-// spreads them over `servers`; a standalone bot's has none.
+// has `servers`, and gets no aliases, penalties or votes, because bots do not report them.
 void add_history(Storage& storage, const std::vector<Storage::Id>& servers = {});
 
 // Two groups of the players of add_history(), assigned to the servers.

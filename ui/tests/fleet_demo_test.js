@@ -11,17 +11,16 @@ import { eventually } from './support/wait.js';
 const pages = {
   '/servers': '2 of 2 online',
   '/servers/1/live': /\d+ of 16 players/,
-  '/servers/1/history/bans': 'loudmouth',
+  '/servers/1/history/chat': 'Marlow',
   '/servers/1/maps/installed': 'ut4_turnpike',
   '/servers/1/maps/cycle': 'ut4_abbey',
   '/servers/1/plugins': 'Language filter',
-  '/servers/1/users/known': 'Evasion?',
+  '/servers/1/users/known': 'FreshStart',
   '/servers/1/settings/server-cfg': 'RCON password is set',
   '/servers/1/settings/bot': 'Manifest check failed',
   '/hubs/1/host?range=24h': 'peak',
   '/player-groups/1': 'Marlow',
   '/players?q=Tinker': '203.0.113.5',
-  '/history': 'aimbot',
   '/bug-reports': 'sniper rifle',
 };
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
+import { Game } from './support/game.js';
 import {
   button,
   checkAppearance,
@@ -12,6 +13,7 @@ import {
   sentGuids,
 } from './support/page.js';
 import { Proxy } from './support/proxy.js';
+import { Quorvane } from './support/quorvane.js';
 import { standaloneFixture } from './support/standalone.js';
 import { eventually } from './support/wait.js';
 
@@ -155,9 +157,33 @@ test('all game colours are legible in both themes', async (t) => {
 
 test('a game server that does not answer is reported', async (t) => {
   const page = await openLive(t);
-  const warning = page.getByText('The game server does not answer.');
+  const warning = page.getByText('may be out of date. Reason: no reply.');
   fixture.game.play('silence');
   await warning.waitFor();
   fixture.game.play('answer');
   await eventually(async () => (await warning.count()) === 0);
+});
+
+test('a wrong RCON password is named, with a link to the settings', async (t) => {
+  const game = await Game.start();
+  const bot = new Quorvane();
+  t.after(() => Promise.all([bot.stop(), game.stop()]));
+  await bot.start({ game, tables: { server: { rcon_password: 'wrong' } } });
+  const page = await fixture.open(t, '/live', { origin: bot.url, session: bot.session });
+  await see(page.getByRole('alert'), 'rejects rcon_password');
+  await see(page, 'The player list is not available.');
+  await checkAppearance(page, 'live wrong password');
+  await page.getByRole('link', { name: 'Check the settings' }).click();
+  await field(page, 'RCON password').waitFor();
+});
+
+test('a failure is shown even if its dialog was closed in the meantime', async (t) => {
+  await fixture.join(11, 'red', 'Slow');
+  const page = await fixture.open(t, '/live');
+  const held = new Promise((resolve) => page.route('**/kick', resolve));
+  await button(page, 'Manage Slow').click();
+  await button(page, 'Kick').click();
+  await button(dialog(page), 'Close').click();
+  await (await held).abort();
+  await see(page, 'Slow: the kick was not confirmed.');
 });

@@ -44,6 +44,7 @@ test('a ban is listed, lifted and audited', async (t) => {
   await fixture.bot.api('POST', '/players/3/ban', { reason: 'blocking the spawn' });
   const page = await fixture.open(t, '/history');
   await see(row(page, 'Griefer'), 'Permanent');
+  await see(page, 'Those given in this interface are in the audit log only.');
   await checkAppearance(page, 'history bans');
   await button(row(page, 'Griefer'), 'Lift bans').click();
   await button(dialog(page), 'Lift bans').click();

@@ -38,9 +38,13 @@ test('a phone finds a server, kicks one player and bans another', async (t) => {
   await button(page, 'Manage Camper').click();
   await button(page, 'Kick').click();
   await game.received(/\w*kick 2/);
+  await see(page, 'Camper: the kick was sent to the bot.');
 
   await button(page, 'Manage Cheater').click();
+  await see(dialog(page), /on this server only.*!unban/);
+  await checkAppearance(page, 'server player actions');
   await button(page, 'Ban for 1 day').click();
+  await see(page, 'Cheater: the ban for 1 day was sent to the bot.');
   await game.received(/\w*kick 3/);
   assert.equal(new Set(guids.filter(Boolean)).size, 2, 'each command names its player');
 
@@ -53,6 +57,67 @@ test('a phone finds a server, kicks one player and bans another', async (t) => {
   await page.keyboard.press('Enter');
   await game.received('bigtext hello');
   await checkAppearance(page, 'server console');
+});
+
+test('a master offers nothing that its bots do not report', async (t) => {
+  const { game, id } = await fixture.addBot('Quiet');
+  game.play('join 5 red Visitor');
+  await eventually(async () => (await fixture.master.api('GET', '/clients?search=Visitor')).total);
+  const page = await fixture.open(t, '/players');
+  await link(page, 'Visitor').click();
+  const player = new URL(page.url()).pathname;
+
+  for (const [name, path, shown, absent] of [
+    ['players', '/players', 'First seen', /Last seen|former names|Statistics/],
+    ['player', player, 'Use !lastbans and !unban', /Last seen|no penalties|Aliases|Statistics/],
+    ['audit log', '/history/audit-log', 'no kick, ban or console command', /Votes/],
+    ['server history', `/servers/${id}/history`, 'Use !lastbans and !unban', /Votes|Audit log/],
+    ['known players', `/servers/${id}/users/known`, 'Visitor', /Mark/],
+  ]) {
+    await page.goto(path);
+    await see(page, shown);
+    await checkAppearance(page, `master ${name}`);
+    assert.doesNotMatch(await page.locator('body').innerText(), absent);
+  }
+});
+
+test('a silent game server is reported, and so is a ban that the bot does not confirm', async (t) => {
+  const bot = await fixture.addBot('Frozen');
+  bot.game.play('join 6 red Stale');
+  const page = await fixture.open(t, `/servers/${bot.id}/live`);
+  await button(page, 'Manage Stale').waitFor();
+  bot.game.play('silence');
+  await see(page.getByRole('alert'), /may be out of date.*no reply from the game server/);
+  await checkAppearance(page, 'server silent');
+
+  await button(page, 'Manage Stale').click();
+  bot.child.kill('SIGSTOP');
+  await button(page, 'Ban permanently').click();
+  await see(page, 'The bot is offline');
+  await see(dialog(page).getByRole('alert'), 'Stale: the permanent ban was not confirmed.');
+  await checkAppearance(page, 'server unconfirmed ban');
+  await button(dialog(page), 'Close').click();
+  await see(page, 'The player list is not available.');
+});
+
+test('a bot without a game server is not shown as online', async (t) => {
+  const { id } = await fixture.addBot('Unready', { game: false });
+  const page = await fixture.open(t, '/servers');
+  for (const [address, state] of [
+    ['192.0.2.1', 'Waiting for the game server'],
+    ['0.0.0.0', 'Waiting for configuration'],
+  ]) {
+    fixture.master.sql(`UPDATE servers SET address = '${address}', port = 27960 WHERE id = ${id}`);
+    await see(row(page, 'Unready'), state);
+  }
+  await see(page, '1 waiting');
+  await checkAppearance(page, 'servers waiting');
+  await link(page, 'Unready').click();
+  await see(page, 'This bot waits for its configuration');
+  await checkAppearance(page, 'server waiting');
+
+  fixture.master.sql(`UPDATE servers SET address = '192.0.2.1' WHERE id = ${id}`);
+  await see(page.getByRole('alert'), 'waits for a usable configuration');
 });
 
 test('a player is muted, the map is changed and a plugin is switched off', async (t) => {

@@ -57,7 +57,16 @@ export function isOnline(server: ManagedServer): boolean {
   return server.status !== 'offline';
 }
 
-// A bot that is configured in its own file does not tell the master its port, but reports a map.
+// A bot reports a map once it has reached its game server.
+export function hasReachedGame(server: ManagedServer): boolean {
+  return Boolean(server.current_map);
+}
+
+export function hasAddress({ address, port }: ManagedServer): boolean {
+  return port > 0 && address !== '' && address !== '0.0.0.0';
+}
+
+// A bot that is configured in its own file does not tell the master its address.
 export function hasGameServer(server: ManagedServer): boolean {
-  return server.port > 0 || server.current_map !== null;
+  return hasAddress(server) || hasReachedGame(server);
 }

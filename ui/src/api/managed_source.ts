@@ -1,7 +1,6 @@
 import { api, botData, errorMessage } from './client';
 import type { LiveState, ServerCfg, ServerSource } from './server_source';
 import type {
-  AuditEntry,
   ChatMessage,
   ConfigCheck,
   MapConfig,
@@ -99,8 +98,6 @@ export function managedSource(serverId: number): ServerSource {
       (await api.get<{ penalties: Penalty[] }>(`${base}/penalties`, { limit })).penalties,
     chat: async ({ limit, before_id }) =>
       (await api.get<{ messages: ChatMessage[] }>(`${base}/chat`, { limit, before_id })).messages,
-    auditLog: async (limit, offset) =>
-      (await api.get<{ entries: AuditEntry[] }>(`${base}/audit-log`, { limit, offset })).entries,
 
     installedMaps: () => api.get(`${base}/maps`),
     rescanMaps: () => api.post(`${base}/maps/refresh`),

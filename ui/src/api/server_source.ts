@@ -3,7 +3,6 @@ import { createContext, useContext } from 'react';
 import { type QueryOptions, useApiQuery, useIsMaster } from './queries';
 import { standaloneSource } from './standalone_source';
 import type {
-  AuditEntry,
   ChatMessage,
   ConfigCheck,
   DirectoryListing,
@@ -77,7 +76,6 @@ export interface ServerSource {
   // Newest first.
   bans(limit: number): Promise<Penalty[]>;
   chat(filter: ChatFilter): Promise<ChatMessage[]>;
-  auditLog(limit: number, offset: number): Promise<AuditEntry[]>;
 
   installedMaps(): Promise<InstalledMaps>;
   rescanMaps(): Promise<{ map_count: number }>;

@@ -4,7 +4,6 @@ import { levelOfBits } from './levels';
 import type { LiveState, ServerSource } from './server_source';
 import { session } from './session';
 import type {
-  AuditEntry,
   ChatMessage,
   ConfigCheck,
   MapConfig,
@@ -116,8 +115,6 @@ export const standaloneSource: ServerSource = {
     (await api.get<{ penalties: Penalty[] }>('/penalties', { limit })).penalties,
   chat: async (filter) =>
     (await api.get<{ messages: ChatMessage[] }>('/chat', { ...filter })).messages,
-  auditLog: async (limit, offset) =>
-    (await api.get<{ entries: AuditEntry[] }>('/audit-log', { limit, offset })).entries,
 
   installedMaps: () => api.get('/server/maps'),
   rescanMaps: () => api.post('/server/maps/refresh'),

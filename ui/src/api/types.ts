@@ -39,8 +39,7 @@ export interface ChatMessage {
 
 export interface AuditEntry {
   id: number;
-  admin_user_id: number | null;
-  admin_username?: string; // absent in the log of a managed server
+  admin_username: string;
   action: string;
   detail: string;
   created_at: string;

@@ -68,6 +68,7 @@ export const areas: Area[] = [
     path: '/statistics',
     label: 'Statistics',
     icon: 'chart',
+    only: 'standalone',
     component: lazy(() => import('../pages/statistics')),
   },
   { path: '/maps', label: 'Maps', icon: 'map', component: lazy(() => import('../pages/maps')) },

@@ -4,6 +4,7 @@ import { type DefaultValues, type FieldValues, FormProvider, useForm } from 'rea
 
 import { errorMessage } from '../api/client';
 import { refreshQueries } from '../api/queries';
+import { useActionError } from './action_error';
 import { Button, type ButtonProps, type SuccessMessage, reportSuccess } from './button';
 import { Dialog } from './dialog';
 import { Notice } from './states';
@@ -39,7 +40,7 @@ export function Form<Values extends FieldValues, Result>(props: FormProps<Values
   const form = useForm<Values>({ defaultValues: values as DefaultValues<Values> });
   const { isDirty, defaultValues } = form.formState;
   const [busy, setBusy] = useState(false);
-  const [error, setError] = useState('');
+  const [error, setError] = useActionError();
   const hasChanges = isDirty && !transient;
 
   useUnsavedChanges(hasChanges && !busy);

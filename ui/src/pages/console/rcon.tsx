@@ -62,7 +62,9 @@ export function Rcon() {
   return (
     <Panel
       title="Remote console"
-      description={isManaged && 'A managed server runs the command but sends no reply.'}
+      description={
+        isManaged && 'The command is sent to the bot. Neither a reply nor the outcome comes back.'
+      }
       className="rcon"
     >
       <Log
@@ -102,7 +104,8 @@ function Output({
   entry: Entry;
   onRecall: () => void;
 }) {
-  const status = reply === undefined ? 'Running…' : reply === null ? 'Sent.' : 'No output.';
+  const status =
+    reply === undefined ? 'Running…' : reply === null ? 'Sent.' : 'No output, or no reply.';
   return (
     <>
       <button type="button" className="command monospace" title="Use again" onClick={onRecall}>

@@ -67,7 +67,7 @@ function Variable({ name }: { name: string }) {
                 values={{ value: exists ? value : '' }}
                 onSubmit={({ value }) => source.setCvar(name, value)}
                 submitLabel="Set"
-                success={`${name} was set.`}
+                success={`The new value of ${name} was sent.`}
                 transient
               >
                 <TextField

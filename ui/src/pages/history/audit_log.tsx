@@ -1,4 +1,4 @@
-import { useServerQuery } from '../../api/server_source';
+import { useGet, useIsMaster } from '../../api/queries';
 import type { AuditEntry } from '../../api/types';
 import { Time } from '../../components/format';
 import { Panel } from '../../components/page';
@@ -6,36 +6,38 @@ import { Pager, usePaging } from '../../components/paging';
 import { Badge, Query } from '../../components/states';
 import { Table } from '../../components/table';
 
-function author({ admin_username, admin_user_id }: AuditEntry): string {
-  return admin_username ?? (admin_user_id === null ? 'system' : `Account ${admin_user_id}`);
-}
+const masterScope =
+  'Changes to the master’s own settings, pairing, map defaults, bug reports and a player’s own level. Nothing done to servers, hubs, player groups or accounts is recorded: no kick, ban or console command.';
+const standaloneScope =
+  'Kicks, bans, mutes, console commands and changes to maps and settings made in this interface. Chat messages and changes to accounts are not recorded.';
 
 export function AuditLog() {
+  const isMaster = useIsMaster();
   const paging = usePaging(50);
   const { limit, offset } = paging;
-  const log = useServerQuery(
-    ['audit-log', offset],
-    (source) => source.auditLog(limit + 1, offset),
+  const log = useGet<{ entries: AuditEntry[] }>(
+    '/audit-log',
+    { limit: limit + 1, offset },
     { keepPrevious: true },
   );
   return (
-    <Panel>
+    <Panel description={isMaster ? masterScope : standaloneScope}>
       <Query query={log}>
-        {(entries) => (
+        {({ entries }) => (
           <>
             <Table
               label="Audit log"
               stacked
               rows={entries.slice(0, limit)}
               rowKey={(entry) => entry.id}
-              empty="What administrators do in this interface is recorded here."
+              empty="Nothing has been recorded yet."
               columns={[
                 {
                   header: 'Time',
                   kind: 'detail',
                   cell: (entry) => <Time value={entry.created_at} />,
                 },
-                { header: 'Account', cell: (entry) => <b>{author(entry)}</b> },
+                { header: 'Account', cell: (entry) => <b>{entry.admin_username}</b> },
                 {
                   header: 'Action',
                   cell: (entry) => <Badge>{entry.action.replaceAll('_', ' ')}</Badge>,

@@ -64,6 +64,7 @@ export function ChatHistory() {
 
   return (
     <Panel
+      description={isMaster && 'A master cannot tell team chat from public chat.'}
       actions={
         canFilter && (
           <>

@@ -1,3 +1,4 @@
+import { useIsMaster } from '../../api/queries';
 import { useServerSource } from '../../api/server_source';
 import { useIsAdmin } from '../../api/session';
 import { Page } from '../../components/page';
@@ -7,8 +8,10 @@ import { ChatHistory } from './chat_history';
 import { Bans } from './penalties';
 import { Votes } from './votes';
 
+// Bots report no votes to a master, and a master records no audit entries for a server.
 export default function HistoryPage() {
   const isAdmin = useIsAdmin();
+  const isMaster = useIsMaster();
   const isManaged = useServerSource().serverId !== null;
   return (
     <Page title="History">
@@ -17,8 +20,13 @@ export default function HistoryPage() {
         tabs={[
           { path: '/bans', label: 'Bans', content: <Bans /> },
           { path: '/chat', label: 'Chat', content: <ChatHistory /> },
-          { path: '/votes', label: 'Votes', content: <Votes />, hidden: isManaged },
-          { path: '/audit-log', label: 'Audit log', content: <AuditLog />, hidden: !isAdmin },
+          { path: '/votes', label: 'Votes', content: <Votes />, hidden: isMaster },
+          {
+            path: '/audit-log',
+            label: 'Audit log',
+            content: <AuditLog />,
+            hidden: !isAdmin || isManaged,
+          },
         ]}
       />
     </Page>

@@ -1,6 +1,6 @@
 import { api } from '../../api/client';
 import { useIsMaster } from '../../api/queries';
-import { useServerQuery, useServerSource } from '../../api/server_source';
+import { useServerQuery } from '../../api/server_source';
 import { useIsAdmin } from '../../api/session';
 import type { Penalty } from '../../api/types';
 import { ConfirmButton } from '../../components/confirm';
@@ -11,6 +11,9 @@ import { Pager, usePaging } from '../../components/paging';
 import { PlayerLink } from '../../components/player_link';
 import { Badge, Query } from '../../components/states';
 import { Table } from '../../components/table';
+
+export const bansStayOnBots =
+  'Each bot keeps its bans and other penalties in its own database, so they do not appear here. Use !lastbans and !unban in the game.';
 
 function hasExpired({ time_expire }: Penalty): boolean {
   return time_expire !== null && Date.parse(time_expire) <= Date.now();
@@ -63,7 +66,7 @@ interface PenaltyTableProps {
 
 export function PenaltyTable({ penalties, empty, ofAllPlayers }: PenaltyTableProps) {
   const isAdmin = useIsAdmin();
-  const isManaged = useServerSource().serverId !== null;
+  const isMaster = useIsMaster();
   return (
     <Table
       label="Penalties"
@@ -100,7 +103,7 @@ export function PenaltyTable({ penalties, empty, ofAllPlayers }: PenaltyTablePro
         {
           header: 'Actions',
           kind: 'actions',
-          hidden: !ofAllPlayers || !isAdmin || isManaged,
+          hidden: !ofAllPlayers || !isAdmin || isMaster,
           cell: (penalty) =>
             isActiveBan(penalty) && <LiftBansButton small playerId={penalty.client_id} />,
         },
@@ -117,11 +120,14 @@ export function Bans() {
   const bans = useServerQuery(['bans', end], (source) => source.bans(end + 1), {
     keepPrevious: true,
   });
-  const empty = isMaster
-    ? 'Each bot keeps its bans in its own database, so they do not appear here. Use !lastbans and !unban in the game.'
-    : 'Nobody has been banned.';
+  const empty = isMaster ? bansStayOnBots : 'Nobody has been banned.';
   return (
-    <Panel description={!isMaster && 'Warnings, kicks and mutes are listed on each player’s page.'}>
+    <Panel
+      description={
+        !isMaster &&
+        'A player’s page also lists the warnings, kicks and mutes that admins gave in the game. Those given in this interface are in the audit log only.'
+      }
+    >
       <Query query={bans}>
         {(rows) => (
           <>

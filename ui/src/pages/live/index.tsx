@@ -1,4 +1,5 @@
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
+import { Link } from 'wouter';
 
 import { type LiveState, useServerSource } from '../../api/server_source';
 import { useIsAdmin } from '../../api/session';
@@ -17,20 +18,21 @@ import './live.css';
 
 type View = 'Players' | 'Chat' | 'Events';
 
-// The game server right now: who is playing, what they say, and what happens.
-export default function LivePage() {
-  const live = useLive();
+// The game server right now: who is playing, what they say, and what happens. `isOffline` is
+// true while a managed server's bot is not connected.
+export default function LivePage({ isOffline = false }: { isOffline?: boolean }) {
+  const live = useLive(isOffline);
   const isAdmin = useIsAdmin();
   const isManaged = useServerSource().serverId !== null;
   const [view, setView] = useState<View>('Players'); // a phone shows one panel at a time
   const [isChangingMap, setIsChangingMap] = useState(false);
-  const state = live.state.data;
+  const state = isOffline ? undefined : live.state.data;
   const views: View[] = isManaged ? ['Players', 'Chat'] : ['Players', 'Chat', 'Events'];
 
   return (
     <Page
       title={state?.hostname ?? 'Live'}
-      subtitle={state ? summary(state) : 'Connecting…'}
+      subtitle={state ? summary(state) : !isOffline && 'Connecting…'}
       actions={
         <>
           {!isManaged && (
@@ -38,11 +40,13 @@ export default function LivePage() {
               <Totals />
             </div>
           )}
-          {isAdmin && <Button onClick={() => setIsChangingMap(true)}>Change map</Button>}
+          {isAdmin && !isOffline && (
+            <Button onClick={() => setIsChangingMap(true)}>Change map</Button>
+          )}
         </>
       }
     >
-      <ConnectionNotice live={live} />
+      {!isOffline && <ConnectionNotice live={live} />}
       <div className="tabs live-views" role="group" aria-label="Panel to show">
         {views.map((each) => (
           <button
@@ -56,7 +60,10 @@ export default function LivePage() {
         ))}
       </div>
       <div className="live" data-view={view} data-feed={live.feedState}>
-        <Players state={state} hasFailed={live.state.isError} />
+        <Players
+          state={state}
+          hasFailed={isOffline || live.state.isError || live.gameProblem !== null}
+        />
         <Chat feedLines={live.chat} isFeedOpen={live.feedState === 'open'} />
         {!isManaged && (
           <Panel title="Events" className="live-events">
@@ -84,7 +91,21 @@ function summary({ map, gameType, players, maxClients }: LiveState): string {
     .join(' · ');
 }
 
+function GameNotice({ children }: { children: ReactNode }) {
+  const { serverId } = useServerSource();
+  const settings = serverId === null ? '~/settings/server' : `~/servers/${serverId}/settings`;
+  const isAdmin = useIsAdmin();
+  return (
+    <Notice tone="danger">
+      {children} {isAdmin && <Link to={settings}>Check the settings</Link>}
+    </Notice>
+  );
+}
+
 function ConnectionNotice({ live }: { live: Live }) {
+  if (live.state.error?.message.includes('bot not fully initialised')) {
+    return <GameNotice>The bot is starting, or waits for a usable configuration.</GameNotice>;
+  }
   if (live.state.error) {
     return (
       <Notice
@@ -99,11 +120,12 @@ function ConnectionNotice({ live }: { live: Live }) {
       </Notice>
     );
   }
-  if (live.isGameSilent) {
+  if (live.gameProblem) {
     return (
-      <Notice tone="danger">
-        The game server does not answer. What you see may be out of date.
-      </Notice>
+      <GameNotice>
+        The bot cannot query the game server, so what you see may be out of date. Reason:{' '}
+        {live.gameProblem.replace(/\.?$/, '.')}
+      </GameNotice>
     );
   }
   if (live.feedState !== 'blocked') return null;

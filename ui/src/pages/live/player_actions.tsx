@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { errorMessage } from '../../api/client';
 import { refreshQueries } from '../../api/queries';
 import { type LivePlayer, useServerSource } from '../../api/server_source';
+import { useActionError } from '../../components/action_error';
 import { Button } from '../../components/button';
 import { Dialog } from '../../components/dialog';
 import { Field } from '../../components/fields';
@@ -17,6 +18,29 @@ const banMinutes: Record<string, number> = {
   '30 days': 43_200,
 };
 
+// What an action is called in a sentence, and how "<name> was …" ends if a standalone bot confirms
+// its outcome. A master only learns that its bot has received the command.
+interface Wording {
+  noun: string;
+  outcome?: string;
+}
+
+const banOf = (length: string): Wording => ({
+  noun: `ban for ${length}`,
+  outcome: `banned for ${length}`,
+});
+const permanentBan: Wording = { noun: 'permanent ban', outcome: 'banned permanently' };
+
+function BanHint({ isManaged }: { isManaged: boolean }) {
+  return (
+    <small className="quiet">
+      {isManaged
+        ? 'A ban holds on this server only. The master can neither list nor lift it: use !unban in the game, on this server.'
+        : 'A ban holds on this server. Lift it under History, or with !unban in the game.'}
+    </small>
+  );
+}
+
 interface Props {
   player: Pick<LivePlayer, 'cid' | 'guid' | 'name'>;
   hasLeft: boolean; // the slot may now belong to someone else
@@ -26,24 +50,29 @@ interface Props {
 // Every action is one click, so a kick or ban takes two from the player list.
 export function PlayerActionsDialog({ player, hasLeft, onClose }: Props) {
   const source = useServerSource();
+  const isManaged = source.serverId !== null;
   const [reasonText, setReasonText] = useState('');
   const [message, setMessage] = useState('');
   const [running, setRunning] = useState<string | null>(null);
-  const [error, setError] = useState('');
+  const [error, setError] = useActionError();
   const { cid } = player;
   const reason = reasonText.trim() || undefined;
+  const name = withoutColors(player.name);
 
-  // `outcome` completes the sentence "<name> was …" and identifies the running action.
-  const run = async (outcome: string, action: () => Promise<unknown>) => {
+  const run = async ({ noun, outcome }: Wording, action: () => Promise<unknown>) => {
     if (running) return;
-    setRunning(outcome);
+    setRunning(noun);
     setError('');
     try {
       await action();
-      toast(`${withoutColors(player.name)} was ${outcome}.`);
+      toast(
+        outcome && !isManaged
+          ? `${name} was ${outcome}.`
+          : `${name}: the ${noun} was sent${isManaged ? ' to the bot' : ''}.`,
+      );
       onClose();
     } catch (failure) {
-      setError(errorMessage(failure));
+      setError(`${name}: the ${noun} was not confirmed. ${errorMessage(failure)}`);
     }
     setRunning(null);
     refreshQueries();
@@ -51,15 +80,15 @@ export function PlayerActionsDialog({ player, hasLeft, onClose }: Props) {
 
   const button = (
     label: string,
-    outcome: string,
+    wording: Wording,
     action: () => Promise<unknown>,
     isBan = false,
   ) => (
     <Button
       key={label}
       variant={isBan ? 'danger' : undefined}
-      busy={running === outcome}
-      onClick={() => run(outcome, action)}
+      busy={running === wording.noun}
+      onClick={() => run(wording, action)}
     >
       {label}
     </Button>
@@ -88,25 +117,32 @@ export function PlayerActionsDialog({ player, hasLeft, onClose }: Props) {
           )}
         </Field>
         <div className="action-grid three">
-          {button('Kick', 'kicked', () => source.kick(player, reason))}
-          {button('Mute', 'muted', () => source.mute(cid, reason))}
-          {button('Unmute', 'unmuted', () => source.unmute(cid))}
+          {button('Kick', { noun: 'kick', outcome: 'kicked' }, () => source.kick(player, reason))}
+          {button('Mute', { noun: 'mute' }, () => source.mute(cid, reason))}
+          {button('Unmute', { noun: 'unmute' }, () => source.unmute(cid))}
         </div>
+        {isManaged && (
+          <small className="quiet">
+            On a managed server, Mute and Unmute send the same command, which switches the mute on
+            or off.
+          </small>
+        )}
         <div className="action-grid">
           {Object.entries(banMinutes).map(([length, minutes]) =>
             button(
               `Ban for ${length}`,
-              `banned for ${length}`,
+              banOf(length),
               () => source.ban(player, reason, minutes),
               true,
             ),
           )}
-          {button('Ban permanently', 'banned permanently', () => source.ban(player, reason), true)}
+          {button('Ban permanently', permanentBan, () => source.ban(player, reason), true)}
         </div>
+        <BanHint isManaged={isManaged} />
         <form
           onSubmit={(event) => {
             event.preventDefault();
-            void run('sent your message', () => source.message(cid, message));
+            void run({ noun: 'message' }, () => source.message(cid, message));
           }}
         >
           <Field label="Private message">
@@ -120,7 +156,7 @@ export function PlayerActionsDialog({ player, hasLeft, onClose }: Props) {
                   value={message}
                   onChange={(event) => setMessage(event.target.value)}
                 />
-                <Button type="submit" busy={running === 'sent your message'}>
+                <Button type="submit" busy={running === 'message'}>
                   Send
                 </Button>
               </div>

@@ -31,7 +31,7 @@ export function Players({ state, hasFailed }: { state?: LiveState; hasFailed: bo
   const isPresent = players.some(
     ({ cid, guid }) => cid === selected?.cid && guid === selected.guid,
   );
-  if (selected && !isPresent && !hasLeft) setHasLeft(true);
+  if (selected && state && !isPresent && !hasLeft) setHasLeft(true);
   const select = (player: LivePlayer) => {
     setSelected(player);
     setHasLeft(false);
@@ -40,8 +40,12 @@ export function Players({ state, hasFailed }: { state?: LiveState; hasFailed: bo
   return (
     <Panel title="Players" className="live-players">
       <div className="roster" tabIndex={0} role="group" aria-label="Connected players">
-        {!state && (hasFailed ? <Empty>The player list is not available.</Empty> : <Loading />)}
-        {state && players.length === 0 && <Empty>Nobody is on the server.</Empty>}
+        {!state && !hasFailed && <Loading />}
+        {players.length === 0 && (hasFailed || state) && (
+          <Empty>
+            {hasFailed ? 'The player list is not available.' : 'Nobody is on the server.'}
+          </Empty>
+        )}
         {players.length > 0 && (
           <table>
             <thead>

@@ -38,34 +38,36 @@ export function useRecent<T>() {
   );
 }
 
-// Every server knows its map name, so an empty reply is an RCON time-out. Errors other than 500 say
-// nothing about the game server.
-async function isRconTimeout(source: ServerSource): Promise<boolean> {
+// Why the bot cannot query the game server, or null. Every server knows its map name, so an empty
+// reply is an RCON time-out. A standalone bot reports its errors with status 500 and a managed one
+// with 200; other errors say nothing about the game server.
+async function rconProblem(source: ServerSource): Promise<string | null> {
   try {
-    return (await source.getCvar('mapname')).raw === '';
+    return (await source.getCvar('mapname')).raw === '' ? 'no reply' : null;
   } catch (error) {
-    return error instanceof ApiError && error.status === 500;
+    return error instanceof ApiError && [200, 500].includes(error.status) ? error.message : null;
   }
 }
 
-// Whether the game server has stopped answering RCON, in which case the bot's player list is stale.
-// One time-out is tolerated, because replies are late while a map loads.
-function useIsGameSilent(enabled: boolean): boolean {
+// While there is a problem, the bot's player list is stale. One failure is tolerated, because
+// replies are late while a map loads.
+function useRconProblem(enabled: boolean): string | null {
   const probe = useServerQuery(
-    ['is-silent'],
-    async (source) => (await isRconTimeout(source)) && isRconTimeout(source),
+    ['rcon-problem'],
+    async (source) => (await rconProblem(source)) && rconProblem(source),
     { enabled, refetchInterval: 2 * pollInterval },
   );
-  return enabled && probe.data === true;
+  return enabled ? (probe.data ?? null) : null;
 }
 
 export type Live = ReturnType<typeof useLive>;
 
 // Polls the server's state. For a standalone bot the live feed adds chat and events, and triggers
 // immediate refreshes.
-export function useLive() {
+export function useLive(isOffline: boolean) {
   const hasFeed = useServerSource().serverId === null;
   const state = useServerQuery(['live'], (source) => source.live(), {
+    enabled: !isOffline,
     refetchInterval: pollInterval,
   });
   const [feedState, setFeedState] = useState<FeedState>('connecting');
@@ -120,6 +122,6 @@ export function useLive() {
     else feed.current?.reconnectNow();
   }, [isUnreachable]);
 
-  const isGameSilent = useIsGameSilent(hasFeed && state.isSuccess);
-  return { state, feedState, isGameSilent, chat, events, retry: () => void state.refetch() };
+  const gameProblem = useRconProblem(!isOffline && state.isSuccess);
+  return { state, feedState, gameProblem, chat, events, retry: () => void state.refetch() };
 }

@@ -34,7 +34,7 @@ export function ChangeMapDialog({ map = '', onClose }: { map?: string; onClose: 
   const submit = async ({ map, when }: { map: string; when: string }) => {
     await checkInstalled(map);
     await (when === 'now' ? source.changeMap(map) : source.setNextMap(map));
-    return when === 'now' ? `Changing the map to ${map}.` : `${map} is the next map.`;
+    return when === 'now' ? `The change to ${map} was sent.` : `${map} was sent as the next map.`;
   };
   return (
     <FormDialog

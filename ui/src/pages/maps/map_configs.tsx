@@ -128,7 +128,7 @@ function ConfigEditor({ config }: { config: MapConfig }) {
               title="Apply the settings now?"
               confirmLabel="Apply"
               onConfirm={() => applyMapConfig(name)}
-              success="The settings were applied."
+              success="The settings were sent to the game server."
             >
               The saved settings of {name} are sent to the game server and affect the running match.
               A new game type takes effect only when a map is next loaded or restarted.

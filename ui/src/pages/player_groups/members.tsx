@@ -117,7 +117,6 @@ function MemberFields() {
 interface Match {
   id: number;
   name: string;
-  last_visit: string | null; // null during the first visit
   time_add: string;
 }
 
@@ -162,14 +161,14 @@ function PlayerSearch() {
           {({ clients }) => (
             <ul className="file-list">
               {clients.length === 0 && <li className="quiet">Nobody has that name.</li>}
-              {clients.map(({ id, name, last_visit, time_add }) => (
+              {clients.map(({ id, name, time_add }) => (
                 <li key={id}>
                   <button type="button" onClick={() => load(id)}>
                     <span>
                       <PlayerName name={name} />
                     </span>
                     <small className="quiet">
-                      seen <Time value={last_visit ?? time_add} relative />
+                      first seen <Time value={time_add} relative />
                     </small>
                   </button>
                 </li>

@@ -1,5 +1,5 @@
 import { groupOfLevel, levelOfBits } from '../../api/levels';
-import { useGet, useGroups } from '../../api/queries';
+import { useGet, useGroups, useIsMaster } from '../../api/queries';
 import { Checkbox } from '../../components/fields';
 import { Time } from '../../components/format';
 import { Page, Panel } from '../../components/page';
@@ -20,9 +20,9 @@ interface KnownPlayer {
   online?: boolean;
 }
 
-function useSorting(): Sorting {
+function useSorting(defaultKey: string): Sorting {
   const [params, update] = useUrlParams();
-  const key = params.get('sort') ?? 'last_visit';
+  const key = params.get('sort') ?? defaultKey;
   const order = params.get('order') === 'asc' ? 'asc' : 'desc';
   const onSort = (sort: string) => {
     const isAscending = sort === key ? order === 'desc' : sort === 'name';
@@ -31,13 +31,15 @@ function useSorting(): Sorting {
   return { key, order, onSort };
 }
 
+// Bots report neither former names nor visits to a master.
 export function PlayerList() {
+  const isMaster = useIsMaster();
   const [params, update] = useUrlParams();
   const search = useSearchText();
   const paging = usePaging();
-  const sorting = useSorting();
+  const sorting = useSorting(isMaster ? 'time_add' : 'last_visit');
   const groups = useGroups();
-  const includesAliases = params.has('aliases');
+  const includesAliases = !isMaster && params.has('aliases');
   const byAlias = includesAliases && search !== '';
 
   const { limit, offset } = paging;
@@ -57,11 +59,13 @@ export function PlayerList() {
                 includesAliases ? 'Search by name or GUID' : 'Search by name, GUID or IP address'
               }
             />
-            <Checkbox
-              label="Include former names"
-              checked={includesAliases}
-              onChange={({ target }) => update({ aliases: target.checked ? 1 : undefined })}
-            />
+            {!isMaster && (
+              <Checkbox
+                label="Include former names"
+                checked={includesAliases}
+                onChange={({ target }) => update({ aliases: target.checked ? 1 : undefined })}
+              />
+            )}
           </>
         }
       >
@@ -103,13 +107,14 @@ export function PlayerList() {
                   },
                   {
                     header: 'First seen',
-                    wideOnly: true,
+                    wideOnly: !isMaster,
                     hidden: byAlias,
                     sortKey: 'time_add',
                     cell: (player) => <Time value={player.time_add} relative />,
                   },
                   {
                     header: 'Last seen',
+                    hidden: isMaster,
                     sortKey: 'last_visit',
                     cell: (player) =>
                       player.online ? (

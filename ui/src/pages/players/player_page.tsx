@@ -3,7 +3,7 @@ import { Link } from 'wouter';
 
 import { api } from '../../api/client';
 import { groupOfLevel, levelOfBits } from '../../api/levels';
-import { useGet, useGroups } from '../../api/queries';
+import { useGet, useGroups, useIsMaster } from '../../api/queries';
 import { useServerQuery } from '../../api/server_source';
 import { useIsAdmin } from '../../api/session';
 import type { PlayerDetail, PlayerStats, WeaponStats } from '../../api/types';
@@ -16,17 +16,19 @@ import { Facts, Page, Panel } from '../../components/page';
 import { Badge, Empty, Query } from '../../components/states';
 import { Table } from '../../components/table';
 import { ChatTable } from '../history/chat_history';
-import { LiftBansButton, PenaltyTable, isActiveBan } from '../history/penalties';
+import { LiftBansButton, PenaltyTable, bansStayOnBots, isActiveBan } from '../history/penalties';
 import { WeaponTable } from '../statistics/weapon_table';
 
 const back = { to: '/', label: 'Players' };
 
+// Bots report no penalties, aliases, visits or statistics to a master.
 export function PlayerPage({ id }: { id: number }) {
   const detail = useGet<PlayerDetail>(`/players/${id}`, {}, { refetchInterval: 15_000 });
   const isAdmin = useIsAdmin();
+  const isMaster = useIsMaster();
   const [isChangingGroup, setIsChangingGroup] = useState(false);
   const client = detail.data?.client;
-  const isBanned = detail.data?.penalties.some(isActiveBan);
+  const isBanned = !isMaster && detail.data?.penalties.some(isActiveBan);
 
   return (
     <Page
@@ -54,18 +56,25 @@ export function PlayerPage({ id }: { id: number }) {
       <Query query={detail}>
         {(player) => (
           <>
-            <div className="columns">
-              <div className="stack">
-                <Identity player={player} />
-                <Aliases aliases={player.aliases} />
+            {isMaster ? (
+              <Identity player={player} />
+            ) : (
+              <div className="columns">
+                <div className="stack">
+                  <Identity player={player} />
+                  <Aliases aliases={player.aliases} />
+                </div>
+                <div className="stack">
+                  {player.live && <InGame player={player} />}
+                  <Statistics id={id} />
+                </div>
               </div>
-              <div className="stack">
-                {player.live && <InGame player={player} />}
-                <Statistics id={id} />
-              </div>
-            </div>
+            )}
             <Panel title="Penalties">
-              <PenaltyTable penalties={player.penalties} empty="This player has no penalties." />
+              <PenaltyTable
+                penalties={player.penalties}
+                empty={isMaster ? bansStayOnBots : 'This player has no recorded penalties.'}
+              />
             </Panel>
             <RecentChat id={id} />
           </>
@@ -79,6 +88,8 @@ export function PlayerPage({ id }: { id: number }) {
 }
 
 function Identity({ player: { client } }: { player: PlayerDetail }) {
+  const isMaster = useIsMaster();
+  const lastVisit = <Time value={client.last_visit ?? client.time_add} />;
   return (
     <Panel title="Identity">
       <Facts
@@ -88,8 +99,7 @@ function Identity({ player: { client } }: { player: PlayerDetail }) {
           'Game account': client.auth,
           'IP address': client.ip,
           'First seen': <Time value={client.time_add} />,
-          'Last seen':
-            client.cid === null ? <Time value={client.last_visit ?? client.time_add} /> : 'now',
+          'Last seen': !isMaster && (client.cid === null ? lastVisit : 'now'),
         }}
       />
     </Panel>
@@ -185,18 +195,27 @@ function RecentChat({ id }: { id: number }) {
 
 function GroupDialog({ client, onClose }: { client: PlayerDetail['client']; onClose: () => void }) {
   const groups = useGroups();
+  const isMaster = useIsMaster();
   return (
     <FormDialog
       title="Change group"
       values={{ group_id: groupOfLevel(groups, levelOfBits(client.group_bits))?.id ?? null }}
       onSubmit={(body) => api.put<{ group_name: string }>(`/players/${client.id}/group`, body)}
-      success={({ group_name }) => `The player is now in the group ${group_name}.`}
+      success={({ group_name }) =>
+        isMaster
+          ? `The group ${group_name} was saved. Each bot gets it with its next heartbeat.`
+          : `The player is now in the group ${group_name}.`
+      }
       onClose={onClose}
     >
       <SelectField
         name="group_id"
         label="Group"
-        hint="The group decides which chat commands the player may use."
+        hint={
+          isMaster
+            ? 'It counts on every server. A higher level from a player group stays, and so does one given in the game, on that server.'
+            : 'The group decides which chat commands the player may use.'
+        }
         options={groups.map(({ id, name, level }) => ({
           value: id,
           label: `${name} (level ${level})`,

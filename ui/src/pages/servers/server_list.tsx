@@ -1,6 +1,6 @@
 import { Link } from 'wouter';
 
-import { type ManagedServer, hasGameServer, isOnline, useServers } from '../../api/fleet';
+import { type ManagedServer, hasReachedGame, isOnline, useServers } from '../../api/fleet';
 import { useIsAdmin } from '../../api/session';
 import { formatCount } from '../../components/format';
 import { GameText, withoutColors } from '../../components/game_text';
@@ -43,7 +43,7 @@ export const serverColumns: Column<ManagedServer>[] = [
   {
     header: 'Players',
     kind: 'number',
-    cell: (server) => isOnline(server) && hasGameServer(server) && <Occupancy server={server} />,
+    cell: (server) => isOnline(server) && hasReachedGame(server) && <Occupancy server={server} />,
   },
 ];
 
@@ -55,9 +55,17 @@ const versionColumn: Column<ManagedServer> = {
 };
 
 function summary(servers: ManagedServer[]): string {
-  const online = servers.filter(isOnline);
+  const connected = servers.filter(isOnline);
+  const online = connected.filter(hasReachedGame);
+  const waiting = connected.length - online.length;
   const players = online.reduce((sum, server) => sum + server.player_count, 0);
-  return `${online.length} of ${servers.length} online · ${formatCount(players, 'player')}`;
+  return [
+    `${online.length} of ${servers.length} online`,
+    waiting > 0 && `${waiting} waiting`,
+    formatCount(players, 'player'),
+  ]
+    .filter(Boolean)
+    .join(' · ');
 }
 
 export function ServerList() {

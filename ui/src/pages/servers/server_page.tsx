@@ -1,4 +1,4 @@
-import { lazy, useMemo } from 'react';
+import { lazy, useMemo, useState } from 'react';
 import { Link } from 'wouter';
 
 import { type ManagedServer, hasGameServer, isOnline, polling } from '../../api/fleet';
@@ -85,9 +85,13 @@ function ServerTabs({ server }: ServerProps) {
   );
 }
 
+// Once shown, the live page stays. A command that the bot does not confirm also marks the bot as
+// offline, which must not close the dialog that shows the failure.
 function Live({ server }: ServerProps) {
   const isAdmin = useIsAdmin();
-  if (isOnline(server) && hasGameServer(server)) return <LivePage />;
+  const [isShown, setIsShown] = useState(false);
+  if (isOnline(server) && hasGameServer(server) && !isShown) setIsShown(true);
+  if (isShown) return <LivePage isOffline={!isOnline(server)} />;
   const settings = `~/servers/${server.id}/settings`;
   return (
     <Panel>
@@ -95,7 +99,8 @@ function Live({ server }: ServerProps) {
         <Empty>Players and chat appear here as soon as the bot is online again.</Empty>
       ) : (
         <Empty>
-          This bot has no game server yet.{' '}
+          This bot waits for its configuration: it has no game server yet, or has not reached the
+          one in its own file.{' '}
           {isAdmin && (
             <>
               <Link to={`${settings}/game-server`}>Install one</Link> on its host, or{' '}

@@ -1,6 +1,12 @@
 import { type ReactNode, useState } from 'react';
 
-import { type ManagedServer, hasGameServer, isOnline } from '../../api/fleet';
+import {
+  type ManagedServer,
+  hasAddress,
+  hasGameServer,
+  hasReachedGame,
+  isOnline,
+} from '../../api/fleet';
 import { Time } from '../../components/format';
 import { Panel } from '../../components/page';
 import { Badge, Empty } from '../../components/states';
@@ -11,7 +17,8 @@ export interface ServerProps {
 
 export function ServerState({ server }: ServerProps) {
   if (!isOnline(server)) return <Badge tone="danger">Offline</Badge>;
-  if (!hasGameServer(server)) return <Badge tone="warning">Not set up</Badge>;
+  if (!hasGameServer(server)) return <Badge tone="warning">Waiting for configuration</Badge>;
+  if (!hasReachedGame(server)) return <Badge tone="warning">Waiting for the game server</Badge>;
   if (server.status === 'degraded') return <Badge tone="warning">Degraded</Badge>;
   return <Badge tone="success">Online</Badge>;
 }
@@ -27,7 +34,8 @@ export function LastSeen({ server }: ServerProps) {
 
 export function serverAddress(server: ManagedServer): string {
   const { address, port } = server;
-  if (port === 0) return hasGameServer(server) ? 'Configured on its host' : 'Address unknown';
+  if (!hasAddress(server))
+    return hasReachedGame(server) ? 'Configured on its host' : 'Address unknown';
   return address.includes(':') ? `[${address}]:${port}` : `${address}:${port}`;
 }
 

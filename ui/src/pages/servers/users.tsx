@@ -91,6 +91,10 @@ function EffectiveUsers({ server }: ServerProps) {
   );
 }
 
+function isMarked({ banned, evasion }: KnownUser): boolean {
+  return banned || evasion.length > 0;
+}
+
 function Marks({ user }: { user: KnownUser }) {
   if (user.banned) return <Badge tone="danger">Banned</Badge>;
   if (user.evasion.length === 0) return null;
@@ -106,23 +110,36 @@ function KnownUsers({ server }: ServerProps) {
   const paging = usePaging();
   const [selected, setSelected] = useState<KnownUser | null>(null);
 
-  const markedOnly = params.has('marked');
+  // Marks come from bans in the master's own database, to which the bots add none.
+  const hasMarks = query.data?.users.some(isMarked) ?? false;
+  const markedOnly = hasMarks && params.has('marked');
   const matching = (query.data?.users ?? []).filter(
-    ({ client_name, client_guid, ip, auth, banned, evasion }) =>
-      (!markedOnly || banned || evasion.length > 0) &&
-      matchesSearch(search, withoutColors(client_name ?? ''), client_guid, ip ?? '', auth ?? ''),
+    (user) =>
+      (!markedOnly || isMarked(user)) &&
+      matchesSearch(
+        search,
+        withoutColors(user.client_name ?? ''),
+        user.client_guid,
+        user.ip ?? '',
+        user.auth ?? '',
+      ),
   );
 
   return (
     <Panel
-      description="Players who share a name, address or account with a banned player are marked."
+      description={
+        hasMarks &&
+        'Marks refer to bans in the master’s own database only, not to those on the bots.'
+      }
       actions={
         <>
-          <Checkbox
-            label="Marked only"
-            checked={markedOnly}
-            onChange={() => update({ marked: markedOnly ? undefined : 1 })}
-          />
+          {hasMarks && (
+            <Checkbox
+              label="Marked only"
+              checked={markedOnly}
+              onChange={() => update({ marked: markedOnly ? undefined : 1 })}
+            />
+          )}
           <SearchBox label="Search players" />
         </>
       }
@@ -138,7 +155,7 @@ function KnownUsers({ server }: ServerProps) {
               empty={users.length > 0 ? 'No player matches.' : 'Nobody has played here yet.'}
               columns={[
                 { header: 'Player', kind: 'main', cell: (user) => <Identity player={user} /> },
-                { header: 'Marks', cell: (user) => <Marks user={user} /> },
+                { header: 'Marks', hidden: !hasMarks, cell: (user) => <Marks user={user} /> },
                 { header: 'Level', cell: (user) => <Level bits={user.group_bits} /> },
                 { header: 'Account', kind: 'detail', wideOnly: true, cell: (user) => user.auth },
                 { header: 'Address', kind: 'detail', cell: (user) => user.ip },

@@ -133,6 +133,7 @@ test('removing a hub makes it uninstall itself', async (t) => {
   await field(page, 'Type “Vienna” to confirm').fill('Vienna');
   await button(dialog(page), 'Remove hub').click();
   await page.waitForURL('**/hubs');
+  await see(page, 'the hub was told to uninstall itself');
   await hub.ranWithSudo('-n systemd-run');
   await assert.rejects(fixture.master.api('GET', `/hubs/${hub.id}`), /404/);
 });

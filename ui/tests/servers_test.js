@@ -186,7 +186,7 @@ test('a bot that dies is shown as offline, and is removed by typing its name', a
 
   const warning = page.getByText('its bot is not connected');
   await warning.waitFor();
-  assert.equal(await page.getByText('was removed').count(), 0);
+  assert.equal(await page.getByText('was told to uninstall').count(), 0);
   await page.reload();
   await warning.waitFor();
   await checkAppearance(page, 'removal warning');

@@ -112,7 +112,10 @@ function Settings({ hub, botCount, isOnline }: { hub: Hub; botCount: number; isO
             progress="Uninstalling. This can take 90 seconds."
             onConfirm={() => api.delete<RemovalResult>(base)}
             onDone={(result) => {
-              reportRemoval(result, 'The hub was removed.');
+              reportRemoval(
+                result,
+                'The hub’s record was deleted, and the hub was told to uninstall itself.',
+              );
               forgetAction(hub.id);
               navigate('~/hubs');
             }}

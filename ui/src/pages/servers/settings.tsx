@@ -89,7 +89,10 @@ function Removal({ server }: ServerProps) {
           progress="Uninstalling. This can take a minute."
           onConfirm={() => api.delete<RemovalResult>(`/servers/${server.id}`)}
           onDone={(result) => {
-            reportRemoval(result, 'The server was removed.');
+            reportRemoval(
+              result,
+              'The server’s record was deleted, and its host was told to uninstall it.',
+            );
             navigate('~/servers');
           }}
         >

@@ -405,6 +405,7 @@ TEST_F(Rights, of_the_fleet_are_not_taken_or_overridden_in_the_game) {
     game.join(3, "Ana", level::admin);
     game.join(4, "Rico", level::admin);
     game.join(5, "Stranger");
+    game.join(6, "Lowered", level::senior_admin);
     for (const int slot : {2, 3, 4}) game.leave(slot);
     Penalty ban;
     ban.penalty_type = PenaltyType::Ban;
@@ -414,6 +415,7 @@ TEST_F(Rights, of_the_fleet_are_not_taken_or_overridden_in_the_game) {
                                                   {"GUID-Friend", bits_of_level(80)},
                                                   {"GUID-Owner", bits_of_level(100)},
                                                   {"GUID-Ana", bits_of_level(60)},
+                                                  {"GUID-Lowered", bits_of_level(40)},
                                                   {"GUID-Rico", bits_of_level(40)}}});
     struct Case {
         const char* line;
@@ -433,6 +435,7 @@ TEST_F(Rights, of_the_fleet_are_not_taken_or_overridden_in_the_game) {
                            {"!ungroup ana fulladmin", "Fleet level ^260 ^7stays", "Ana", 0},
                            {"!putgroup ana fulladmin", "is now in the group", "Ana", 60},
                            {"!ungroup rico admin", "is no longer in the group", "Rico", 0},
+                           {"!ungroup lowered fulladmin", "Fleet level ^240 ^7stays", "Lowered", 0},
                            {"!runas stranger iamgod", "master's web interface", "Stranger", 0},
                            {"!runas stranger register", "now registered", "Stranger", 1}}) {
         const Commands reply = game.say(0, c.line);
@@ -440,6 +443,15 @@ TEST_F(Rights, of_the_fleet_are_not_taken_or_overridden_in_the_game) {
         EXPECT_THAT(reply.back(), HasSubstr(c.reply)) << c.line;
         EXPECT_EQ(stored_level(c.player), c.stored) << c.line;
     }
+}
+
+TEST_F(Rights, lowered_on_the_master_are_not_raised_by_stepping_down) {
+    game.join(0, "Boss", level::super_admin);
+    game.clients.set_fleet_rights({.group_bits = {{"GUID-Boss", bits_of_level(40)}}});
+    EXPECT_THAT(game.say(0, "!putgroup boss fulladmin"), Contains(HasSubstr("cannot raise")));
+    EXPECT_EQ(stored_level("Boss"), 80u);
+    game.say(0, "!putgroup boss mod");
+    EXPECT_EQ(stored_level("Boss"), 20u);
 }
 
 TEST_F(Rights, are_revoked_in_every_slot_of_a_player) {

@@ -30,18 +30,18 @@ void set_level(Call& call, const Client& player, std::uint32_t level) {
         throw RequestError("^7Only another Super Admin can lower your level");
     }
     const bool is_in_fleet = call.bot.clients.is_in_fleet();
+    const std::uint32_t fleet_level = call.bot.clients.fleet_level(player.guid);
+    // The fleet level may have been revoked since the last heartbeat. And once it is below the
+    // stored one, pushing a lowered level would raise it again.
     if (is_in_fleet && call.is_caller(player) &&
-        level > std::max(stored_level(player), level::user)) {
-        // The caller's fleet level may have been revoked since the last heartbeat.
+        level > std::max(std::min(stored_level(player), fleet_level), level::user)) {
         throw RequestError("^7You cannot raise your own level. {}", levels_are_given_on_master);
     }
     const std::uint64_t bits = bits_of_level(level);
     if (is_in_fleet) {
         call.bot.storage.set_unpushed_group_bits(player.id, bits);
         // The master's copy of the old level would otherwise count here for as long as it is down.
-        if (call.bot.clients.fleet_level(player.guid) == stored_level(player)) {
-            call.bot.clients.remove_fleet_rights(player.guid);
-        }
+        if (fleet_level == stored_level(player)) call.bot.clients.remove_fleet_rights(player.guid);
     } else {
         call.bot.storage.set_client_group_bits(player.id, bits);
     }
@@ -51,9 +51,9 @@ void set_level(Call& call, const Client& player, std::uint32_t level) {
 
 // A further reply line if the player has a fleet level that this server did not give and so cannot
 // change. `player` is the record from before the command.
-std::string fleet_note(const Call& call, const Client& player, std::uint32_t new_level = 0) {
+std::string fleet_note(const Call& call, const Client& player, std::uint32_t new_level) {
     const std::uint32_t fleet_level = call.bot.clients.fleet_level(player.guid);
-    if (fleet_level <= std::max(stored_level(player), new_level)) return "";
+    if (fleet_level == stored_level(player) || fleet_level <= new_level) return "";
     return fmt::format("\n^7Fleet level ^2{} ^7stays: change it in the master's web interface",
                        fleet_level);
 }
@@ -100,7 +100,7 @@ std::string unreg(Call& call) {
     const std::uint32_t level = stored_level(player);
     if (level < level::regular || level >= level::moderator) {
         return fmt::format("^3{} ^7is not a regular{}", player.display_name(),
-                           fleet_note(call, player));
+                           fleet_note(call, player, level));
     }
     return change_level(call, player, level::user, "is no longer a regular");
 }
@@ -121,7 +121,7 @@ std::string ungroup(Call& call) {
     const Group* current = group_of_level(groups, stored_level(player));
     if (!current || current->id != group.id) {
         return fmt::format("^3{} ^7is not in the group ^2{}{}", player.display_name(), group.name,
-                           fleet_note(call, player));
+                           fleet_note(call, player, stored_level(player)));
     }
     return change_level(call, player, level::guest, "is no longer in the group ^2" + group.name);
 }

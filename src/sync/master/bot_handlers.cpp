@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <utility>
+
 #include "model/player_groups.h"
 #include "sync/master/handlers.h"
 #include "sync/master/pushes.h"
@@ -49,6 +52,25 @@ GameServer register_server(const Call& call, const RegisterRequest& request) {
     return registered;
 }
 
+// Bots refuse an answer over 8 MB, and repeated pushes can add any number of players. Drops GUIDs
+// that are longer than the game's first, then the lowest levels.
+void limit_size(std::vector<EffectivePermission>& permissions) {
+    constexpr std::size_t max_bytes = 7 * 1024 * 1024;
+    constexpr std::size_t game_guid_bytes = 32;
+    std::size_t bytes = record::to_json(permissions).size();
+    if (bytes <= max_bytes) return;
+
+    std::ranges::stable_sort(permissions, {}, [](const EffectivePermission& each) {
+        return std::pair(each.guid.size() > game_guid_bytes, ~each.group_bits);
+    });
+    const std::size_t total = permissions.size();
+    for (; bytes > max_bytes; permissions.pop_back()) {
+        bytes -= record::to_json(permissions.back()).size() + 1;  // with its comma
+    }
+    log::warn("Too many players with rights for a heartbeat answer",
+              {{"total", total}, {"sent", permissions.size()}});
+}
+
 // A store error fails the heartbeat: an empty list would end all rights.
 std::vector<EffectivePermission> effective_permissions(Storage& storage, Storage::Id server_id) {
     std::vector<EffectivePermission> permissions;
@@ -59,6 +81,7 @@ std::vector<EffectivePermission> effective_permissions(Storage& storage, Storage
             permissions.push_back({std::move(user.client_guid), user.group_bits});
         }
     });
+    limit_size(permissions);
     return permissions;
 }
 

@@ -194,6 +194,25 @@ TEST_F(Bots, oversized_players_and_speakers_are_skipped_with_one_warning_per_pus
     EXPECT_EQ(answer.effective_permissions[0].guid, longest);
 }
 
+TEST_F(Bots, repeated_pushes_neither_break_the_heartbeat_nor_displace_real_players) {
+    const auto id = register_bot("A");
+    const std::string real_guid(32, 'F');
+    storage->set_client_group_bits(storage->ensure_client(real_guid, "Ann"), 2);
+    for (int push = 0; push < 6; ++push) {
+        PlayerSyncBatch batch{id, {}};
+        for (int i = 0; i < 256; ++i) {
+            // A control character takes six bytes in JSON.
+            const std::string guid = std::string(1000, '\1') + std::to_string(push * 256 + i);
+            batch.players.push_back({guid, "Bob", {}, 64});
+        }
+        ASSERT_EQ(post("A", "/players", batch).status, 200);
+    }
+
+    const std::string body = post("A", "/heartbeat", HeartbeatRequest{id, "online"}).body;
+    EXPECT_LT(body.size(), 8 * 1024 * 1024);
+    EXPECT_NE(body.find(real_guid), std::string::npos);
+}
+
 TEST_F(Bots, chat_belongs_to_the_guid_and_keeps_its_server_and_time) {
     const auto id = register_bot("A");
     const auto other = storage->ensure_client("OTHER", "Other");

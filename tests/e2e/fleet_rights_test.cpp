@@ -1,7 +1,9 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include "model/fleet.h"
 #include "model/level.h"
+#include "model/pushed.h"
 #include "storage/create_storage.h"
 #include "support/eventually.h"
 #include "support/fleet.h"
@@ -145,6 +147,36 @@ TEST_P(FleetLevels, an_absent_admin_who_is_demoted_loses_the_rights_on_both_serv
     EXPECT_TRUE(alpha_.reaches_level(0, level::owner));
     EXPECT_TRUE(alpha_.reaches_level(1, level::guest));
     EXPECT_TRUE(alpha_.reaches_level(2, level::guest));
+}
+
+TEST_P(FleetLevels, a_demotion_holds_after_a_restore_and_under_a_new_server_id) {
+    make_owner(alpha_);
+    alpha_.join(1, "Ana");
+    beta_.join(1, "Ana");
+    alpha_.ask(0, "!putgroup Ana senioradmin");
+    ASSERT_TRUE(beta_.reaches_level(1, level::super_admin));
+    alpha_.game.leave(1);
+
+    alpha_.bot.stop();
+    store_->delete_server(alpha_.bot.id());
+    alpha_.bot.start();
+    alpha_.bot.expect_output("Log tailer started");
+    ASSERT_TRUE(alpha_.reaches_level(0, level::owner));
+    alpha_.ask(0, "!ungroup Ana senioradmin");
+    ASSERT_TRUE(beta_.reaches_level(1, level::guest));
+
+    // Puts back what a backup from before the demotion holds.
+    master_.stop();
+    for (const GameServer& server : store_->get_servers()) {
+        if (server.name != "alpha") continue;
+        store_->save_pushed_players(
+            server.id,
+            {{.guid = "Ana", .name = "", .group_bits = bits_of_level(level::super_admin)}});
+    }
+    ASSERT_EQ(level_on_master("Ana"), level::super_admin);
+    master_.start();
+    EXPECT_TRUE(eventually([&] { return level_on_master("Ana") == level::guest; }, 60s));
+    EXPECT_EQ(level_on_master("Owner"), level::owner);
 }
 
 TEST_P(FleetLevels, a_removed_owner_cannot_restore_their_level) {

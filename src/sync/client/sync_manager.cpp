@@ -114,6 +114,7 @@ std::optional<RegisterResponse> ClientSyncManager::register_bot(const std::strin
 }
 
 void ClientSyncManager::run_connection(const Connection& connection, const std::stop_token& stop) {
+    has_repeated_rights_ = false;
     Clock::time_point next_heartbeat = Clock::now();
     Clock::time_point next_push = next_heartbeat;
     const auto time_to_wait = [&] {
@@ -145,6 +146,10 @@ void ClientSyncManager::heartbeat(const Connection& connection, const std::stop_
         if (config_.has_gone_back(answer.config_version))
             throw net::HttpError("the master's config version has gone back");
         adopt(answer, stop);
+        if (!has_repeated_rights_) {
+            has_repeated_rights_ = repeat_stored_rights(
+                link_, connection.server_id, handlers_.storage, answer.effective_permissions, stop);
+        }
     } catch (const net::HttpError& error) {
         if (!stop.stop_requested()) log::warn("Heartbeat failed", {{"error", error.what()}});
         link_.set_lost(connection);

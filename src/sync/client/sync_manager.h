@@ -75,6 +75,7 @@ private:
     HandlerContext handlers_;
     Queue<SyncMessage> messages_{256};
     Latest<bool> commands_allowed_{false};
+    bool has_repeated_rights_ = false;  // since the last registration; for the "sync" thread only
 
     std::mutex rights_mutex_;  // keeps a bot that is being attached from missing an update
     FleetRights rights_;

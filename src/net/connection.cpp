@@ -260,6 +260,7 @@ private:
         auto successor = std::make_shared<Successor>(std::move(stream_), args..., service_, loop_);
         successor->slot = std::move(slot);
         successor->slot->set_busy();
+        successor->slot->set_buffered_bytes(0);  // an upgrade request may have had a body
         successor->slot->set_evict(evictor(successor));
         return successor;
     }

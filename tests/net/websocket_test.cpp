@@ -76,6 +76,24 @@ TEST_F(WebSocketTest, counts_unfinished_messages_towards_the_buffer_limit) {
     EXPECT_EQ(events.pop_for(30s), std::string(768, 'x'));
 }
 
+TEST_F(WebSocketTest, the_body_of_an_upgrade_request_stops_counting_towards_the_buffer_limit) {
+    constexpr std::size_t limit = 100'000;
+    server.emplace(
+        ServerOptions{
+            .name = "test", .address = "127.0.0.1:0", .body_limit = limit, .buffer_limit = limit},
+        [this](const Request&) { return upgrade(); });
+    test::RawClient first(server->port());
+    test::RawClient second(server->port());
+    for (test::RawClient* client : {&first, &second}) {
+        client->send(fmt::format(
+            "GET /ws HTTP/1.1\r\nHost: localhost\r\nConnection: upgrade\r\nUpgrade: websocket\r\n"
+            "Sec-WebSocket-Version: 13\r\nSec-WebSocket-Key: cXVvcnZhbmUtdGVzdC1rZQ==\r\n"
+            "Content-Length: {}\r\n\r\n{}",
+            limit, std::string(limit, 'x')));
+        EXPECT_THAT(client->read_to("\r\n", 30s), testing::StartsWith("HTTP/1.1 101 "));
+    }
+}
+
 TEST_F(WebSocketTest, carries_messages_both_ways_in_order_and_reports_the_end) {
     start_server();
     std::optional<WebSocketClient> client(std::in_place, url(), WebSocketOptions{tls});

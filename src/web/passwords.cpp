@@ -5,6 +5,19 @@
 #include "base/password.h"
 
 namespace qv::web {
+namespace {
+
+FairSemaphore& hashing_semaphore() {
+    static FairSemaphore semaphore(/*permits=*/2, /*queue_limit=*/16);
+    return semaphore;
+}
+
+}  // namespace
+
+HashingPermit::HashingPermit(const Call& call)
+    : permit_(hashing_semaphore(), call.request.peer_address) {
+    if (!permit_) throw Failure(429, "Too many sign-in attempts, please try again");
+}
 
 std::string hash_new_password(const Call& call, std::string_view password,
                               const PasswordErrorTexts& texts) {

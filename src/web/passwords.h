@@ -3,9 +3,22 @@
 #include <string>
 #include <string_view>
 
+#include "base/fair_semaphore.h"
 #include "web/call.h"
 
 namespace qv::web {
+
+// Hold one while hashing or checking a password on a route that is not for administrators only.
+// Hashing is slow by design: two at a time leave CPU and workers for the rest, however many are
+// requested.
+class HashingPermit {
+public:
+    // Waits for its turn. Throws Failure 429 when the queue is full.
+    explicit HashingPermit(const Call& call);
+
+private:
+    const FairSemaphore::Permit permit_;
+};
 
 struct PasswordErrorTexts {
     std::string_view too_short = "Password must be at least 6 characters";

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
+#include "base/queue.h"
 #include "response_helpers.h"
+#include "web/passwords.h"
 #include "web_app.h"
 
 namespace qv::web {
@@ -63,6 +65,22 @@ TEST_F(Users, a_password_change_needs_the_current_password) {
     EXPECT_FALSE(can_sign_in("ann", "another"));
     EXPECT_THAT(change("ann's password", "another"), StartsWith("200"));
     EXPECT_TRUE(can_sign_in("ann", "another"));
+}
+
+TEST_F(Users, password_changes_share_the_bounded_queue_of_sign_ins) {
+    app_.as("viewer");
+    const net::Request request;
+    const Call call{app_.state, request, {}, {}};
+    Queue<int> statuses(100);
+    std::vector<std::jthread> changes;
+    const HashingPermit running[] = {HashingPermit(call), HashingPermit(call)};
+    for (int i = 0; i < 17; ++i) {
+        changes.emplace_back([&] {
+            const Json body = {{"current_password", "wrong"}, {"new_password", "another"}};
+            statuses.push(app_.put("/api/v1/users/me/password", body.dump()).status);
+        });
+    }
+    EXPECT_EQ(statuses.pop_for(std::chrono::seconds(30)), 429);
 }
 
 TEST_F(Users, an_account_is_deleted_with_its_note_unless_it_has_audit_entries) {

@@ -1,7 +1,7 @@
-#include "base/fair_semaphore.h"
 #include "base/log.h"
 #include "base/password.h"
 #include "model/accounts.h"
+#include "web/passwords.h"
 #include "web/route.h"
 
 namespace qv::web {
@@ -16,14 +16,6 @@ struct LoginBody {
               QV_FIELD(password).secret());
 };
 
-// Hashing is slow by design. Two checks at a time leave CPU for the bot however many are requested.
-bool check_password(const Call& call, std::string_view password, const std::string& hash) {
-    static FairSemaphore checks(/*permits=*/2, /*queue_limit=*/16);
-    const FairSemaphore::Permit permit(checks, call.request.peer_address);
-    if (!permit) throw Failure(429, "Too many sign-in attempts, please try again");
-    return password_matches(password, hash);
-}
-
 Json user_value(std::int64_t id, const std::string& username, const std::string& role) {
     return {{"id", id}, {"username", username}, {"role", role}};
 }
@@ -32,7 +24,8 @@ Response login(const Call& call) {
     const auto body = call.body<LoginBody>();
     const auto user = call.app.storage.get_admin_user(body.username);
     const std::string& hash = user ? user->password_hash : call.app.dummy_password_hash;
-    if (!check_password(call, body.password, hash) || !user) {
+    const HashingPermit permit(call);
+    if (!password_matches(body.password, hash) || !user) {
         log::warn("Sign-in refused", {{"username", logged_part(body.username)},
                                       {"address", call.request.peer_address}});
         throw Failure(401, "Invalid username or password");

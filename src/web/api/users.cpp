@@ -68,6 +68,7 @@ Response create_user(const Call& call) {
 
 Response change_password(const Call& call) {
     const auto body = call.body<ChangePasswordBody>();
+    const HashingPermit permit(call);
     const std::string hash = hash_new_password(
         call, body.new_password, {.too_short = "New password must be at least 6 characters"});
 

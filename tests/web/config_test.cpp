@@ -101,6 +101,13 @@ TEST_F(ConfigRoutes, an_unchanged_value_is_not_checked_again) {
                 StartsWith("400 Invalid configuration: web.bind_address: "));
 }
 
+TEST_F(ConfigRoutes, a_cleared_game_log_is_removed_from_the_file) {
+    ASSERT_EQ(outcome(put(R"({"server": {"game_log": null}})")), "200 ");
+    EXPECT_EQ(QuorvaneConfig::from_file(file).server.game_log, "/srv/games.log");
+    ASSERT_EQ(outcome(put(R"({"server": {"game_log": ""}})")), "200 ");
+    EXPECT_EQ(QuorvaneConfig::from_file(file).server.game_log, std::nullopt);
+}
+
 TEST_F(ConfigRoutes, reports_the_saved_values_and_whether_they_need_a_restart) {
     const auto get = [&] { return Json::parse(app.as("admin").get("/api/v1/config").body); };
     rewrite_config(file, [](Json& root) { root["master"]["quick_connect_token"] = "another"; });

@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "base/log.h"
+#include "base/text.h"
 #include "config/rewrite_error.h"
 #include "rcon/variables.h"
 #include "storage/dsn.h"
@@ -59,6 +60,12 @@ void unmask_database(Json& changes, const Json& file, const QuorvaneConfig& runn
     auto password = dsn_password(stored);
     if (!password) password = dsn_password(running.quorvane.database);
     if (password) changes["quorvane"]["database"] = replace_dsn_password(sent, *password);
+}
+
+// A request cannot remove a key, and the bot would keep trying to open an empty path.
+void remove_cleared_game_log(Json& changes) {
+    const auto path = text_at(changes.value("server", Json()), "game_log");
+    if (path && trim(*path).empty()) changes["server"]["game_log"] = nullptr;
 }
 
 void merge(Json& file, const Json& changes) {
@@ -126,6 +133,7 @@ Response get_config(const Call& call) {
 Response update_config(const Call& call) {
     const Json body = call.body<Json>();
     Json changes = body.is_object() ? *json_to_toml(body) : Json::object();
+    remove_cleared_game_log(changes);
     try {
         rewrite_config(call.app.config_path, [&](Json& file) {
             const Json before = file;

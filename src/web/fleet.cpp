@@ -34,11 +34,6 @@ struct SetUpdateEnabledRequest {
               QV_FIELD(enabled));
 };
 
-WaitLimiter::Permit wait_permit(const Call& call, WaitLimiter::Peer peer) {
-    return {call.app.waits, peer,
-            call.is_admin() ? WaitLimiter::for_admins : WaitLimiter::for_users};
-}
-
 }  // namespace
 
 sync::Master& require_master(const Call& call) {
@@ -49,18 +44,6 @@ sync::Master& require_master(const Call& call) {
 sync::Master& hub_master(const Call& call) {
     if (!call.master()) throw Failure(503, "Hub orchestration is only available in master mode");
     return *call.master();
-}
-
-WaitLimiter::Permit bot_wait_permit(const Call& call, Storage::Id server_id) {
-    return wait_permit(call, {WaitLimiter::PeerKind::Bot, server_id});
-}
-
-WaitLimiter::Permit hub_wait_permit(const Call& call, Storage::Id hub_id) {
-    return wait_permit(call, {WaitLimiter::PeerKind::Hub, hub_id});
-}
-
-WaitLimiter::Permit rcon_wait_permit(const Call& call) {
-    return wait_permit(call, {WaitLimiter::PeerKind::GameServer, 0});
 }
 
 Response enqueue_action(const Call& call, Storage::Id hub_id, sync::HubAction action) {

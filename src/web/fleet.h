@@ -19,13 +19,6 @@ sync::Master& require_master(const Call& call);
 // The same for the hub routes, which answer with a Failure.
 sync::Master& hub_master(const Call& call);
 
-// Hold one of these for as long as a request waits for the bot or hub. They throw sync::NoAnswer,
-// which is answered with 504, when too many requests are waiting already.
-WaitLimiter::Permit bot_wait_permit(const Call& call, Storage::Id server_id);
-WaitLimiter::Permit hub_wait_permit(const Call& call, Storage::Id hub_id);
-// The same for this process's own game server, on the routes that every account may call.
-WaitLimiter::Permit rcon_wait_permit(const Call& call);
-
 // Queues the action for the hub, which need not exist, waits up to 60 s and answers with its
 // result, even a failed one. Throws Failure: 503 outside master mode, 504 when no result arrives.
 Response enqueue_action(const Call& call, Storage::Id hub_id, sync::HubAction action);

@@ -45,4 +45,14 @@ private:
     std::multiset<Peer> waiting_;
 };
 
+struct Call;
+
+// Hold one of these for as long as a request waits for the peer; its limits follow the caller's
+// role. They throw sync::NoAnswer, which is answered with 504.
+WaitLimiter::Permit wait_permit(const Call& call, WaitLimiter::Peer peer);
+WaitLimiter::Permit bot_wait_permit(const Call& call, std::int64_t server_id);
+WaitLimiter::Permit hub_wait_permit(const Call& call, std::int64_t hub_id);
+// For this process's own game server, on the routes that every account may call.
+WaitLimiter::Permit rcon_wait_permit(const Call& call);
+
 }  // namespace qv::web

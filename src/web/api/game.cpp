@@ -8,9 +8,9 @@
 #include "rcon/cvar_checks.h"
 #include "rcon/variables.h"
 #include "web/cvar_access.h"
-#include "web/fleet.h"
 #include "web/game_change.h"
 #include "web/route.h"
+#include "web/wait_limiter.h"
 
 namespace qv::web {
 namespace {

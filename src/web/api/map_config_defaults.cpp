@@ -2,9 +2,9 @@
 #include "model/fleet.h"
 #include "model/maps.h"
 #include "sync/master/master.h"
-#include "web/fleet.h"
 #include "web/route.h"
 #include "web/store_reads.h"
+#include "web/wait_limiter.h"
 
 namespace qv::web {
 namespace {

@@ -4,8 +4,8 @@
 #include "base/text.h"
 #include "gamefiles/game_file.h"
 #include "gamefiles/paths.h"
-#include "web/fleet.h"
 #include "web/route.h"
+#include "web/wait_limiter.h"
 
 namespace qv::web {
 namespace {

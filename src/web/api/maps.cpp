@@ -5,10 +5,10 @@
 #include "mapscan/scan.h"
 #include "parsers/urbanterror/replies.h"
 #include "rcon/changes.h"
-#include "web/fleet.h"
 #include "web/game_change.h"
 #include "web/route.h"
 #include "web/server_maps.h"
+#include "web/wait_limiter.h"
 
 namespace qv::web {
 namespace {

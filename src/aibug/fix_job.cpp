@@ -79,10 +79,10 @@ void FixJob::run() const {
         row.status = "deploying";
         row.git_commit = commit;
     });
-    publish();
+    const bool is_published = publish();
     run_ignoring_failure({"git", "worktree", "remove", "--force", work_tree_}, repository_);
-    commands_.append(fmt::format("\n=== done: pushed {} @ {}, published to dev ===\n",
-                                 job_.branch_name, commit));
+    commands_.append(fmt::format("\n=== done: pushed {} @ {}, {} ===\n", job_.branch_name, commit,
+                                 is_published ? "published to dev" : "not published"));
 }
 
 void FixJob::prepare_work_tree() const {
@@ -190,17 +190,18 @@ std::string FixJob::commit_and_push() const {
     return std::string(trim(head));
 }
 
-void FixJob::publish() const {
+bool FixJob::publish() const {
     commands_.append("\n--- publishing to dev channel ---\n");
     const fs::path script = repository_ / "build-and-publish-dev.sh";
     if (std::error_code error; !fs::exists(script, error)) {
         commands_.append(
             "[warn] build-and-publish-dev.sh not found — skipping publish. Branch pushed; promote "
             "manually.\n");
-        return;
+        return false;
     }
     commands_.run_streamed({"bash", script, "--dir", work_tree_, "--branch", job_.branch_name},
                            work_tree_);
+    return true;
 }
 
 void FixJob::run_ignoring_failure(const JobCommands::Command& command,

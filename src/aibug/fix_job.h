@@ -28,7 +28,7 @@ private:
     void check_change_set() const;
     void run_gates() const;
     std::string commit_and_push() const;
-    void publish() const;
+    bool publish() const;  // false when the repository has no script for it
 
     void run_ignoring_failure(const JobCommands::Command& command,
                               const std::filesystem::path& directory) const;

@@ -93,14 +93,21 @@ TEST_F(FixJobs, a_failed_report_can_be_retried_and_is_pushed) {
     const BugJob job = finished(start(R"(printf '\377bad\r\nmodel=%s' "$2" >&2; echo fixed >fix)"));
     EXPECT_EQ(job.status, "success") << job.log;
     EXPECT_EQ(report_status(), "completed");
-    for (const char* text :
-         {"Title: It breaks\n", "\n\uFFFDbad\nmodel=model\n",
-          "(lint advisory — not blocking: ./dev exited", "published ai/bug-1\n"}) {
+    for (const char* text : {"Title: It breaks\n", "\n\uFFFDbad\nmodel=model\n",
+                             "(lint advisory — not blocking: ./dev exited", "published ai/bug-1\n",
+                             ", published to dev ==="}) {
         EXPECT_THAT(job.log, HasSubstr(text));
     }
     EXPECT_EQ(shell("git -C origin.git log -1 --abbrev=8 --format='%h %s' ai/bug-1"),
               job.git_commit.value_or("") + " ai-fix: bug #1 — It breaks\n");
     EXPECT_EQ(shell("ls work"), "");
+}
+
+TEST_F(FixJobs, say_when_nothing_was_published) {
+    shell("rm repo/build-and-publish-dev.sh");
+    const BugJob job = finished(start("touch fix"));
+    EXPECT_EQ(job.status, "success") << job.log;
+    EXPECT_THAT(job.log, HasSubstr(", not published ==="));
 }
 
 TEST_F(FixJobs, push_nothing_after_a_failed_step) {

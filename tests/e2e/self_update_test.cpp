@@ -78,7 +78,18 @@ web = {{enabled = true, bind_address = "127.0.0.1", port = {}, admin_password = 
 
     server_.publish(new_build_);
     EXPECT_EQ(api.post("/version/check").json()["latest_build_hash"], test::fake_build_id);
+    const auto is_audited = [&] {
+        return api.get("/audit-log").body.find("update_applied") != std::string::npos;
+    };
+    const fs::path manifest = server_.directory() / "beta/latest.json";
+    const std::string published = read_file(manifest);
+    replace_file(manifest, replace_all(published, server_.url(), server_.url() + "/missing"));
+    EXPECT_EQ(api.post("/version/update").status, 500);
+    EXPECT_FALSE(is_audited());
+
+    replace_file(manifest, published);
     EXPECT_EQ(api.post("/version/update").json()["status"], "applied");
+    EXPECT_TRUE(is_audited());
     EXPECT_EQ(api.get("/version").json()["version"], "2.0.0");
     EXPECT_EQ(api.post("/server/restart").status, 200);
     EXPECT_TRUE(test::eventually([&] { return fs::exists(directory_ / "quorvane.ran"); }));

@@ -74,9 +74,9 @@ Response apply_latest_update(const Call& call) {
     log::info(
         "Admin triggered update via dashboard",
         {{"admin", call.claims.sub}, {"version", release.version}, {"build", release.build_hash}});
+    install(update->target, call.request.stop);
     call.audit("update_applied", "Updated from {} to {} ({})", build_hash(), release.build_hash,
                release.version);
-    install(update->target, call.request.stop);
     log::info("Update applied successfully, restart required");
     return json({{"status", "applied"},
                  {"message", fmt::format("Updated to {} ({}). Restart the bot to activate.",

@@ -70,6 +70,15 @@ test('a bot and its game server are installed on a hub, stopped and removed', as
   await checkAppearance(page, 'hub bot removal');
   await button(dialog(page), 'Remove').click();
   await see(page, 'Nothing was uninstalled');
+
+  fixture.master.sql(`INSERT INTO servers (id, name, address, port, hub_id, slug)
+    VALUES (900, 'Unused', '', 0, ${hub.id}, 'night-shift')`);
+  await page.goto('/servers/900/settings/bot');
+  await button(page, 'Remove server').click();
+  await field(page, 'Type “Unused” to confirm').fill('Unused');
+  await button(dialog(page), 'Remove server').click();
+  await see(page, 'The server’s record was deleted.');
+  await page.goto(`/hubs/${hub.id}/bots`);
   assert.ok(existsSync(config) && existsSync(serverCfg));
 
   writeIn(hub, 'sudo.refused', 'daemon-reload');

@@ -155,11 +155,16 @@ test('all game colours are legible in both themes', async (t) => {
   await checkAppearance(page, 'live chat');
 });
 
-test('a game server that does not answer is reported', async (t) => {
+test('a game server that does not answer is reported, and a ban still holds', async (t) => {
+  await fixture.join(12, 'red', 'Stuck');
   const page = await openLive(t);
   const warning = page.getByText('may be out of date. Reason: no reply.');
   fixture.game.play('silence');
   await warning.waitFor();
+  await button(page, 'Manage Stuck').click();
+  await button(page, 'Ban permanently').click();
+  await see(dialog(page).getByRole('alert'), 'Stuck: The ban is stored, but the kick failed');
+  await checkAppearance(page, 'live ban without kick');
   fixture.game.play('answer');
   await eventually(async () => (await warning.count()) === 0);
 });

@@ -7,7 +7,7 @@ import { Badge, Query } from '../../components/states';
 import { Table } from '../../components/table';
 
 const masterScope =
-  'Changes to the master’s own settings, pairing, map defaults, bug reports and a player’s own level. Nothing done to servers, hubs, player groups or accounts is recorded: no kick, ban or console command.';
+  'Changes to the master’s own settings, pairing, map defaults, bug reports and the group on a player’s page. Nothing done to servers, hubs, player groups or accounts is recorded: no kick, ban or console command.';
 const standaloneScope =
   'Kicks, bans, mutes, console commands and changes to maps and settings made in this interface. Chat messages and changes to accounts are not recorded.';
 

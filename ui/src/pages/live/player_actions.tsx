@@ -1,6 +1,6 @@
 import { useState } from 'react';
 
-import { errorMessage } from '../../api/client';
+import { ApiError, errorMessage } from '../../api/client';
 import { refreshQueries } from '../../api/queries';
 import { type LivePlayer, useServerSource } from '../../api/server_source';
 import { useActionError } from '../../components/action_error';
@@ -72,7 +72,10 @@ export function PlayerActionsDialog({ player, hasLeft, onClose }: Props) {
       );
       onClose();
     } catch (failure) {
-      setError(`${name}: the ${noun} was not confirmed. ${errorMessage(failure)}`);
+      // A standalone bot's own error states the outcome, which may be that the ban is in force.
+      const isKnown = !isManaged && failure instanceof ApiError && failure.status === 500;
+      const doubt = isKnown ? '' : `the ${noun} was not confirmed. `;
+      setError(`${name}: ${doubt}${errorMessage(failure)}`);
     }
     setRunning(null);
     refreshQueries();

@@ -89,10 +89,9 @@ function Removal({ server }: ServerProps) {
           progress="Uninstalling. This can take a minute."
           onConfirm={() => api.delete<RemovalResult>(`/servers/${server.id}`)}
           onDone={(result) => {
-            reportRemoval(
-              result,
-              'The server’s record was deleted, and its host was told to uninstall it.',
-            );
+            // An offline record may be one that no installed bot uses; its host is not told.
+            const told = isOnline(server) ? ', and its host was told to uninstall it' : '';
+            reportRemoval(result, `The server’s record was deleted${told}.`);
             navigate('~/servers');
           }}
         >

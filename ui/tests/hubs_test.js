@@ -86,7 +86,7 @@ test('a bot and its game server are installed on a hub, stopped and removed', as
   await button(page, 'Remove bot and game server').click();
   await field(page, 'Type “Night Shift!” to confirm').fill('Night Shift!');
   await button(dialog(page), 'Remove').click();
-  await see(page, /completed with errors: daemon-reload failed[^{]*$/);
+  await see(page, /completed with errors: daemon-reload failed[^{;]*$/);
   await checkAppearance(page, 'hub failed removal');
 
   writeIn(hub, 'sudo.refused', '');

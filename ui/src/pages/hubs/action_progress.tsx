@@ -16,7 +16,7 @@ function withoutStepReport(message: string): string {
   try {
     const steps = Object.values(JSON.parse(report ?? '')).flat() as HubResult[];
     const errors = steps.filter((step) => step.ok === false).map((step) => step.message.trim());
-    return `${summary}: ${errors.join('; ')}`;
+    return `${summary}: ${[...new Set(errors)].join('; ')}`;
   } catch {
     return message;
   }

@@ -88,12 +88,12 @@ int run_bot(const std::filesystem::path& directory, const std::filesystem::path&
 
     const auto log_start = std::filesystem::file_size(log);
     const auto start = Clock::now();
-    std::atomic<double> first_minute = 0;
+    std::atomic<double> most_at_start = 0;
     std::atomic<double> most_later = 0;
     const std::jthread meter = start_thread("meter", [&](const std::stop_token& stop) {
         while (sleep_for(500ms, stop)) {
             const double now = test::resident_megabytes();
-            auto& most = Clock::now() - start < 1min ? first_minute : most_later;
+            auto& most = Clock::now() - start < 5s ? most_at_start : most_later;
             most = std::max<double>(most, now);
         }
     });
@@ -117,8 +117,8 @@ int run_bot(const std::filesystem::path& directory, const std::filesystem::path&
     }
     fmt::print("A day on a full server: {} lines in {:.0f} s ({:.0f} a second), {} events lost\n",
                line_count, seconds, line_count / seconds, lost);
-    fmt::print("Memory: at most {:.1f} MB in the first minute, {:.1f} MB later\n",
-               first_minute.load(), most_later.load());
+    fmt::print("Memory: at most {:.1f} MB in the first 5 s, {:.1f} MB later\n",
+               most_at_start.load(), most_later.load());
     return lost == 0 ? 0 : 1;
 }
 

@@ -52,6 +52,10 @@ void add_known_players(Storage& storage) {
         players.push_back({known.guid, known.name, known.ip, {}, known.group_bits});
     }
     storage.save_pushed_players(0, players);
+    for (const PushedPlayer& admin : players) {
+        if (admin.group_bits == 0) continue;
+        storage.set_client_group_bits(storage.ensure_client(admin.guid, ""), admin.group_bits);
+    }
 }
 
 net::TlsFiles issue_certificate(const test::MasterProcess& master, int number) {

@@ -87,15 +87,8 @@ std::uint32_t Clients::fleet_level(const std::string& guid) const {
     return level_of_bits(fleet_rights_.bits_of(guid));
 }
 
-void Clients::remove_fleet_rights(const std::string& guid) {
-    std::unique_lock lock(mutex_);
-    fleet_rights_.group_bits.erase(guid);
-    for (auto& [cid, player] : players_) player.fleet_bits = fleet_rights_.bits_of(player.guid);
-}
-
 void Clients::set_group_bits(std::int64_t id, std::uint64_t group_bits) {
     update_by_id(id, [&](Client& player) { player.group_bits = group_bits; });
-    has_rights_change_ = true;
 }
 
 bool Clients::update(std::string_view cid, const Change& change) {

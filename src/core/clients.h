@@ -45,13 +45,9 @@ public:
     bool is_in_fleet() const { return is_in_fleet_; }
     // The level that the master grants to that GUID, whether the player is connected or not.
     std::uint32_t fleet_level(const std::string& guid) const;
-    // Removes that GUID's fleet rights until the next set_fleet_rights().
-    void remove_fleet_rights(const std::string& guid);
 
     // Applies newly stored rights to the player's slots, if there are any.
     void set_group_bits(std::int64_t id, std::uint64_t group_bits);
-    // Whether set_group_bits() has been called since the previous call of this function.
-    bool take_rights_change() { return has_rights_change_.exchange(false); }
 
     // False when nobody is in the slot.
     bool update(std::string_view cid, const Change& change);
@@ -80,7 +76,6 @@ private:
     std::uint64_t last_serial_ = 0;
     FleetRights fleet_rights_;
     std::atomic<bool> is_in_fleet_ = false;
-    std::atomic<bool> has_rights_change_ = false;
 };
 
 }  // namespace qv

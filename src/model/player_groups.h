@@ -72,7 +72,8 @@ struct KnownUser {
     std::optional<std::string> ip;
     std::optional<Time> last_seen;
     std::uint64_t group_bits = 0;
-    std::string source;  // "Local" or "Seen"
+    // As for EffectiveUser; "Server" for a higher level given in the game, "Seen" without rights.
+    std::string source;
     std::optional<std::int64_t> player_group_id;
     bool banned = false;
     std::vector<std::string> evasion;  // shared with a banned player: guid, ip, auth, alias

@@ -2,8 +2,6 @@
 #include <chrono>
 #include <span>
 
-#include "base/log.h"
-#include "model/level.h"
 #include "model/pushed.h"
 #include "storage/records.h"
 #include "storage/sql_storage.h"
@@ -26,54 +24,7 @@ Storage::Id find_or_insert_client(sql::Connection& db, std::string_view guid,
     return found(db.one<Storage::Id>(find + std::string(db.lock_clause()), guid));
 }
 
-// A push that disagrees with the master's rights for a player.
-struct RightsChange {
-    std::string guid;
-    std::uint64_t stored;
-    std::uint64_t pushed;
-    bool applied;
-};
-
-// Pushes repeat the same rights every few seconds, which must not undo a change made on the master.
-std::optional<RightsChange> apply_pushed_rights(sql::Connection& db, Storage::Id server_id,
-                                                Storage::Id client_id, const std::string& guid,
-                                                std::uint64_t bits) {
-    const auto previous = db.one<std::int64_t>(
-        "SELECT group_bits FROM pushed_rights WHERE server_id = ? AND client_id = ?", server_id,
-        client_id);
-    if (previous == static_cast<std::int64_t>(bits)) return std::nullopt;
-
-    const auto stored = static_cast<std::uint64_t>(found(db.one<std::int64_t>(
-        fmt::format("SELECT group_bits FROM clients WHERE id = ?{}", db.lock_clause()),
-        client_id)));
-    const bool applies = bits > stored || previous == static_cast<std::int64_t>(stored);
-    if (applies) db.update("clients", {{"group_bits", bits}}, client_id);
-    db.upsert("pushed_rights", {{"server_id", server_id, sql::Existing::Key},
-                                {"client_id", client_id, sql::Existing::Key},
-                                {"group_bits", bits}});
-    // A server's first push of a player to whom it gave nothing is not a change.
-    if (bits == stored || (!previous && bits == 0)) return std::nullopt;
-    return RightsChange{guid, stored, bits, applies};
-}
-
-void log_rights_change(Storage::Id server_id, const RightsChange& change) {
-    const std::uint32_t stored = level_of_bits(change.stored);
-    const std::uint32_t pushed = level_of_bits(change.pushed);
-    if (change.applied) {
-        log::info(
-            "Level changed by a server",
-            {{"server_id", server_id}, {"guid", change.guid}, {"from", stored}, {"to", pushed}});
-    } else {
-        log::warn("Ignoring a lower level from a server that did not give the current one",
-                  {{"server_id", server_id},
-                   {"guid", change.guid},
-                   {"level", stored},
-                   {"pushed", pushed}});
-    }
-}
-
-std::optional<RightsChange> save_pushed_player(sql::Connection& db, Storage::Id server_id,
-                                               const PushedPlayer& player) {
+void save_pushed_player(sql::Connection& db, Storage::Id server_id, const PushedPlayer& player) {
     using enum sql::Existing;
     const Storage::Id id = find_or_insert_client(db, player.guid, player.name);
     db.update("clients",
@@ -82,8 +33,9 @@ std::optional<RightsChange> save_pushed_player(sql::Connection& db, Storage::Id 
                {"auth", player.auth, Replace, "COALESCE(NULLIF(?, ''), auth)"},
                {"time_edit", now()}},
               id);
-    if (!player.group_bits) return std::nullopt;
-    return apply_pushed_rights(db, server_id, id, player.guid, *player.group_bits);
+    db.upsert(
+        "pushed_rights",
+        {{"server_id", server_id, Key}, {"client_id", id, Key}, {"group_bits", player.group_bits}});
 }
 
 std::int64_t time_ns(const PushedChatLine& line) {
@@ -136,23 +88,16 @@ std::vector<PushFailure> SqlStorage::save_pushed_players(Id server_id,
     std::ranges::stable_sort(sorted, {}, &PushedPlayer::guid);
 
     std::vector<PushFailure> failures;
-    std::vector<RightsChange> changes;
     database_.grouped_transaction([&](sql::Connection& db) {
         failures.clear();
-        changes.clear();
         for (const PushedPlayer& player : sorted) {
-            try_item(db, failures, player.guid, [&] {
-                if (auto change = save_pushed_player(db, server_id, player))
-                    changes.push_back(*std::move(change));
-            });
-            if (player.is_rights_only()) continue;
+            try_item(db, failures, player.guid, [&] { save_pushed_player(db, server_id, player); });
             try_item(db, failures, player.guid, [&] {
                 write_server_client(db, server_id, player.guid, player.name, player.ip,
                                     player.auth);
             });
         }
     });
-    for (const RightsChange& change : changes) log_rights_change(server_id, change);
     return failures;
 }
 

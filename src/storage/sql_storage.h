@@ -142,9 +142,6 @@ public:
                                                  const std::vector<PushedPlayer>& players) override;
 
     // Sync queue
-    void set_unpushed_group_bits(Id client_id, std::uint64_t group_bits) override;
-    std::vector<PushedPlayer> get_unpushed_rights() override;
-    void mark_rights_pushed(const std::vector<PushedPlayer>& players) override;
     Id enqueue_sync(std::string_view entity_type, std::optional<Id> entity_id,
                     std::string_view action, std::string_view payload,
                     std::optional<Id> server_id) override;

@@ -231,18 +231,9 @@ public:
     // Each of these two is one transaction and creates the players of new GUIDs. An item that the
     // database refuses is returned and does not undo the others.
     virtual std::vector<PushFailure> save_pushed_chat(const std::vector<PushedChatLine>& lines) = 0;
-    // Group bits count only when they differ from the server's previous push for the player. They
-    // lower the stored ones only if those are what that server pushed last. Changes are logged.
+    // The group bits are kept for get_server_known_users() only; the player's record keeps its own.
     virtual std::vector<PushFailure> save_pushed_players(
         Id server_id, const std::vector<PushedPlayer>& players) = 0;
-
-    // Changed rights that a bot has yet to push
-    // As set_client_group_bits(), and marks the player's rights as unpushed.
-    virtual void set_unpushed_group_bits(Id client_id, std::uint64_t group_bits) = 0;
-    // GUID and group bits only, of at most max_pushed_players.
-    virtual std::vector<PushedPlayer> get_unpushed_rights() = 0;
-    // Removes the marks, except of players whose rights have changed again.
-    virtual void mark_rights_pushed(const std::vector<PushedPlayer>& players) = 0;
 
     // Sync queue
     virtual Id enqueue_sync(std::string_view entity_type, std::optional<Id> entity_id,
@@ -273,6 +264,7 @@ public:
     // The order of the ids is the order of priority.
     virtual void set_server_player_groups(Id server_id,
                                           const std::vector<Id>& player_group_ids) = 0;
+    // The players with rights that the master grants on the server.
     virtual std::vector<EffectiveUser> get_effective_users(Id server_id) = 0;
     // The highest group bits that the server's groups give the player.
     virtual std::optional<std::uint64_t> get_effective_permission_for_guid(

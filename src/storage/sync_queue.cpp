@@ -1,44 +1,12 @@
 #include <chrono>
-#include <tuple>
 
 #include "model/fleet.h"
-#include "model/pushed.h"
 #include "storage/records.h"
 #include "storage/sql_storage.h"
 
 namespace qv {
 
 using sql::select;
-
-void SqlStorage::set_unpushed_group_bits(Id client_id, std::uint64_t group_bits) {
-    database_.transaction([&](sql::Connection& db) {
-        db.update("clients", {{"group_bits", group_bits}, {"time_edit", now()}}, client_id);
-        db.upsert("unpushed_rights", {{"client_id", client_id, sql::Existing::Key}});
-    });
-}
-
-std::vector<PushedPlayer> SqlStorage::get_unpushed_rights() {
-    std::vector<PushedPlayer> players;
-    for (auto& [guid, bits] : database_.all<std::tuple<std::string, std::int64_t>>(
-             "SELECT guid, group_bits FROM clients WHERE id IN (SELECT client_id FROM "
-             "unpushed_rights) LIMIT ?",
-             max_pushed_players)) {
-        players.push_back(
-            {.guid = std::move(guid), .name = "", .group_bits = static_cast<std::uint64_t>(bits)});
-    }
-    return players;
-}
-
-void SqlStorage::mark_rights_pushed(const std::vector<PushedPlayer>& players) {
-    database_.transaction([&](sql::Connection& db) {
-        for (const PushedPlayer& player : players) {
-            db.execute(
-                "DELETE FROM unpushed_rights WHERE client_id IN "
-                "(SELECT id FROM clients WHERE guid = ? AND group_bits = ?)",
-                player.guid, player.group_bits.value_or(0));
-        }
-    });
-}
 
 Storage::Id SqlStorage::enqueue_sync(std::string_view entity_type, std::optional<Id> entity_id,
                                      std::string_view action, std::string_view payload,

@@ -1,9 +1,8 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
-#include "model/fleet.h"
+#include "base/file.h"
 #include "model/level.h"
-#include "model/pushed.h"
 #include "storage/create_storage.h"
 #include "support/eventually.h"
 #include "support/fleet.h"
@@ -13,7 +12,6 @@
 namespace qv {
 namespace {
 
-using namespace std::chrono_literals;
 using test::eventually;
 using testing::HasSubstr;
 using testing::Not;
@@ -42,9 +40,17 @@ struct FleetServer {
         return reply;
     }
 
+    bool has_level(int slot, std::uint32_t level) {
+        return ask(slot, "!leveltest").find(fmt::format("level ^2{}^7", level)) !=
+               std::string::npos;
+    }
     bool reaches_level(int slot, std::uint32_t level) {
-        const std::string text = fmt::format("level ^2{}^7", level);
-        return eventually([&] { return ask(slot, "!leveltest").find(text) != std::string::npos; });
+        return eventually([&] { return has_level(slot, level); });
+    }
+
+    void start_bot() {
+        bot.start();
+        bot.expect_output("Log tailer started");
     }
 
     test::GameServer game;
@@ -76,6 +82,44 @@ protected:
         ASSERT_TRUE(server.reaches_level(0, level::owner));
     }
 
+    // Returns when the master has stored a push that alpha makes now, and both bots have then
+    // applied the master's rights.
+    void exchange_rights() {
+        const std::string name = fmt::format("Marker{}", ++markers_);
+        alpha_.join(marker_slot, name);
+        set_group_on_master(name, level_60_group);
+        beta_.join(marker_slot, name);
+        for (FleetServer* server : {&alpha_, &beta_}) {
+            ASSERT_TRUE(server->reaches_level(marker_slot, level::senior_admin));
+            server->game.leave(marker_slot);
+        }
+    }
+
+    // On both servers: Owner and Deputy with a fleet level of 100, and Demoted without one.
+    void join_players() {
+        make_owner(alpha_);
+        beta_.join(0, "Owner");
+        for (FleetServer* server : {&alpha_, &beta_}) {
+            server->join(1, "Deputy");
+            server->join(2, "Demoted");
+        }
+        set_group_on_master("Deputy", owner_group);
+        ASSERT_TRUE(alpha_.reaches_level(1, level::owner));
+    }
+
+    // The levels of join_players() on the master, on beta, and the owner's on alpha.
+    void expect_unchanged_levels(const char* after) {
+        exchange_rights();
+        for (const auto& [slot, name, level] :
+             {std::tuple(0, "Owner", level::owner), std::tuple(1, "Deputy", level::owner),
+              std::tuple(2, "Demoted", level::guest)}) {
+            EXPECT_TRUE(beta_.has_level(slot, level)) << name << " after " << after;
+            EXPECT_EQ(level_on_master(name), level) << name << " after " << after;
+        }
+        EXPECT_TRUE(alpha_.has_level(0, level::owner)) << after;
+    }
+
+    static constexpr int marker_slot = 9;
     static constexpr int guest_group = 0;
     static constexpr int level_60_group = 32;
     static constexpr int owner_group = 128;
@@ -86,18 +130,77 @@ protected:
         settings_.value(Json::json_pointer("/quorvane/database"), master_.database()));
     FleetServer alpha_{master_, "alpha"};
     FleetServer beta_{master_, "beta"};
+    int markers_ = 0;
 };
 
-TEST_P(FleetLevels, a_stranger_stays_a_guest_and_the_owner_stays_at_100) {
-    beta_.join(1, "Stranger");
-    EXPECT_THAT(beta_.ask(1, "!iamgod"), HasSubstr("master's web interface"));
-    alpha_.join(1, "Stranger");
+TEST_P(FleetLevels, a_level_given_in_the_game_holds_on_that_server_only) {
+    make_owner(alpha_);
+    alpha_.join(1, "Ana");
+    beta_.join(1, "Ana");
+    alpha_.ask(0, "!putgroup Ana senioradmin");
+    EXPECT_TRUE(alpha_.reaches_level(1, level::super_admin));
+    exchange_rights();
+    EXPECT_TRUE(beta_.has_level(1, level::guest));
+    EXPECT_EQ(level_on_master("Ana"), level::guest);
 
+    EXPECT_THAT(alpha_.ask(0, "!ungroup Ana senioradmin"), Not(HasSubstr("stays")));
+    EXPECT_TRUE(alpha_.has_level(1, level::guest));
+}
+
+TEST_P(FleetLevels, commands_and_pushes_of_one_server_change_no_level_elsewhere) {
+    join_players();
+    alpha_.ask(1, "!putgroup Owner superadmin");
+    exchange_rights();
+    EXPECT_THAT(alpha_.ask(1, "!ungroup Owner superadmin"), HasSubstr("Fleet level ^2100 ^7stays"));
+    expect_unchanged_levels("!putgroup and !ungroup");
+
+    const test::Paired forger = master_.pair("forger", "server", master_.directory());
+    const auto player = [](const char* name, std::uint64_t group_bits) {
+        return Json{
+            {"guid", name}, {"name", name}, {"group_bits", group_bits}, {"aliases", Json::array()}};
+    };
+    const Json batch = {
+        {"server_id", forger.id},
+        {"players", {player("Demoted", bits_of_level(level::owner)), player("Owner", 0)}}};
+    ASSERT_EQ(master_.internal_api(forger.files).post("/players", batch).status, 200);
+    expect_unchanged_levels("a forged push");
+}
+
+TEST_P(FleetLevels, a_restored_deleted_or_newly_paired_bot_changes_no_level_elsewhere) {
+    join_players();
+    alpha_.ask(0, "!putgroup Demoted senioradmin");
+    alpha_.bot.stop();
+    const std::filesystem::path database = alpha_.bot.directory() / "quorvane.db";
+    const std::string backup = read_file(database);
+    alpha_.start_bot();
+    alpha_.ask(0, "!ungroup Demoted senioradmin");
+    alpha_.bot.stop();
+    replace_file(database, backup);
+    alpha_.start_bot();
+    EXPECT_TRUE(alpha_.reaches_level(2, level::super_admin));
+    expect_unchanged_levels("a restored database");
+
+    alpha_.bot.stop();
+    std::filesystem::remove(database);
+    alpha_.start_bot();
+    expect_unchanged_levels("a deleted database");
+
+    alpha_.bot.stop();
+    const test::Paired again = master_.pair("alpha", "server", alpha_.bot.directory());
+    const std::string stem = alpha_.bot.directory() / fmt::format("server-{}", alpha_.bot.id());
+    std::filesystem::rename(again.files.certificate, stem + ".pem");
+    std::filesystem::rename(again.files.key, stem + ".key");
+    alpha_.start_bot();
+    expect_unchanged_levels("pairing the host again");
+}
+
+TEST_P(FleetLevels, an_outage_neither_makes_an_owner_nor_demotes_one) {
     make_owner(beta_);
-    beta_.game.leave(0);
+    beta_.join(1, "Stranger");
     beta_.join(2, "Admin");
     set_group_on_master("Admin", level_60_group);
     ASSERT_TRUE(beta_.reaches_level(2, level::senior_admin));
+    beta_.game.leave(0);
     EXPECT_THAT(beta_.ask(2, "!makereg Owner"), HasSubstr("has a higher level than you"));
 
     // A bot that starts during an outage does not know the owner's level.
@@ -105,77 +208,13 @@ TEST_P(FleetLevels, a_stranger_stays_a_guest_and_the_owner_stays_at_100) {
     beta_.bot.stop();
     beta_.bot.launch();
     beta_.bot.expect_output("Log tailer started");
+    EXPECT_THAT(beta_.ask(1, "!iamgod"), HasSubstr("master's web interface"));
     beta_.join(0, "Owner");
     EXPECT_THAT(beta_.ask(0, "!register"), HasSubstr("now registered"));
     master_.start();
-    master_.expect_output("Ignoring a lower level");
 
-    EXPECT_EQ(level_on_master("Owner"), level::owner);
     EXPECT_TRUE(beta_.reaches_level(0, level::owner));
-    EXPECT_EQ(level_on_master("Stranger"), level::guest);
-    EXPECT_TRUE(alpha_.reaches_level(1, level::guest));
-    EXPECT_TRUE(beta_.reaches_level(1, level::guest));
-}
-
-TEST_P(FleetLevels, an_absent_admin_who_is_demoted_loses_the_rights_on_both_servers) {
-    make_owner(alpha_);
-    for (const auto& [slot, name] : {std::pair(1, "Ana"), std::pair(2, "Rico")}) {
-        alpha_.join(slot, name);
-        beta_.join(slot, name);
-        alpha_.ask(0, fmt::format("!putgroup {} senioradmin", name));
-        ASSERT_TRUE(beta_.reaches_level(slot, level::super_admin));
-        alpha_.game.leave(slot);
-    }
-
-    EXPECT_THAT(alpha_.ask(0, "!ungroup Ana senioradmin"), Not(HasSubstr("stays")));
-    EXPECT_TRUE(beta_.reaches_level(1, level::guest));
-    EXPECT_EQ(store_->get_client_by_guid("Ana")->name, "Ana");
-
-    master_.kill();
-    EXPECT_THAT(alpha_.ask(0, "!ungroup Rico senioradmin"), HasSubstr("no longer in the group"));
-    alpha_.join(2, "Rico");
-    EXPECT_TRUE(alpha_.reaches_level(2, level::guest)) << "also while the master is down";
-    alpha_.game.leave(2);
-    alpha_.bot.kill();
-    master_.start();
-    alpha_.bot.start();
-    alpha_.bot.expect_output("Log tailer started");
-    EXPECT_TRUE(beta_.reaches_level(2, level::guest));
-
-    alpha_.join(1, "Ana");
-    alpha_.join(2, "Rico");
-    EXPECT_TRUE(alpha_.reaches_level(0, level::owner));
-    EXPECT_TRUE(alpha_.reaches_level(1, level::guest));
-    EXPECT_TRUE(alpha_.reaches_level(2, level::guest));
-}
-
-TEST_P(FleetLevels, a_demotion_holds_after_a_restore_and_under_a_new_server_id) {
-    make_owner(alpha_);
-    alpha_.join(1, "Ana");
-    beta_.join(1, "Ana");
-    alpha_.ask(0, "!putgroup Ana senioradmin");
-    ASSERT_TRUE(beta_.reaches_level(1, level::super_admin));
-    alpha_.game.leave(1);
-
-    alpha_.bot.stop();
-    store_->delete_server(alpha_.bot.id());
-    alpha_.bot.start();
-    alpha_.bot.expect_output("Log tailer started");
-    ASSERT_TRUE(alpha_.reaches_level(0, level::owner));
-    alpha_.ask(0, "!ungroup Ana senioradmin");
-    ASSERT_TRUE(beta_.reaches_level(1, level::guest));
-
-    // Puts back what a backup from before the demotion holds.
-    master_.stop();
-    for (const GameServer& server : store_->get_servers()) {
-        if (server.name != "alpha") continue;
-        store_->save_pushed_players(
-            server.id,
-            {{.guid = "Ana", .name = "", .group_bits = bits_of_level(level::super_admin)}});
-    }
-    ASSERT_EQ(level_on_master("Ana"), level::super_admin);
-    master_.start();
-    EXPECT_TRUE(eventually([&] { return level_on_master("Ana") == level::guest; }, 60s));
+    EXPECT_TRUE(beta_.has_level(1, level::guest));
     EXPECT_EQ(level_on_master("Owner"), level::owner);
 }
 

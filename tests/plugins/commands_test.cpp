@@ -434,7 +434,7 @@ TEST_F(Rights, of_the_fleet_are_not_taken_or_overridden_in_the_game) {
                            {"!ungroup ana admin", "Fleet level ^260 ^7stays", "Ana", 0},
                            {"!ungroup ana fulladmin", "Fleet level ^260 ^7stays", "Ana", 0},
                            {"!putgroup ana fulladmin", "is now in the group", "Ana", 60},
-                           {"!ungroup rico admin", "is no longer in the group", "Rico", 0},
+                           {"!ungroup rico admin", "Fleet level ^240 ^7stays", "Rico", 0},
                            {"!ungroup lowered fulladmin", "Fleet level ^240 ^7stays", "Lowered", 0},
                            {"!runas stranger iamgod", "master's web interface", "Stranger", 0},
                            {"!runas stranger register", "now registered", "Stranger", 1}}) {
@@ -443,15 +443,6 @@ TEST_F(Rights, of_the_fleet_are_not_taken_or_overridden_in_the_game) {
         EXPECT_THAT(reply.back(), HasSubstr(c.reply)) << c.line;
         EXPECT_EQ(stored_level(c.player), c.stored) << c.line;
     }
-}
-
-TEST_F(Rights, lowered_on_the_master_are_not_raised_by_stepping_down) {
-    game.join(0, "Boss", level::super_admin);
-    game.clients.set_fleet_rights({.group_bits = {{"GUID-Boss", bits_of_level(40)}}});
-    EXPECT_THAT(game.say(0, "!putgroup boss fulladmin"), Contains(HasSubstr("cannot raise")));
-    EXPECT_EQ(stored_level("Boss"), 80u);
-    game.say(0, "!putgroup boss mod");
-    EXPECT_EQ(stored_level("Boss"), 20u);
 }
 
 TEST_F(Rights, are_revoked_in_every_slot_of_a_player) {

@@ -5,6 +5,7 @@
 
 #include "model/fleet.h"
 #include "model/player_groups.h"
+#include "model/pushed.h"
 #include "storage/create_storage.h"
 
 namespace qv {
@@ -12,6 +13,7 @@ namespace qv {
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::UnorderedElementsAre;
 
 namespace {
 
@@ -117,6 +119,35 @@ TEST_F(PlayerGroups, give_the_highest_rights_that_a_player_has) {
                                    "zero - 0 first"));
     EXPECT_EQ(store->get_effective_permission_for_guid(server, "two"), 8u);
     EXPECT_FALSE(store->get_effective_permission_for_guid(server, "nobody"));
+}
+
+TEST_F(PlayerGroups, are_listed_with_higher_rights_that_the_server_itself_gave) {
+    const auto server = add_server();
+    add_player("lower here", 64);
+    add_player("equal", 64);
+    add_player("higher here", 64);
+    store->save_pushed_players(server, {{.guid = "lower here", .name = "", .group_bits = 2},
+                                        {.guid = "equal", .name = "", .group_bits = 64},
+                                        {.guid = "higher here", .name = "", .group_bits = highest},
+                                        {.guid = "only here", .name = "", .group_bits = 2},
+                                        {.guid = "demoted here", .name = "", .group_bits = 2}});
+    store->save_pushed_players(server, {{.guid = "demoted here", .name = "", .group_bits = 0}});
+    store->record_server_client(server, "only here", {}, {}, {});
+    const auto users_of = [&](Storage::Id id) {
+        std::vector<std::string> users;
+        for (const KnownUser& user : store->get_server_known_users(id)) {
+            users.push_back(
+                fmt::format("{} {} {}", user.client_guid, user.group_bits, user.source));
+        }
+        return users;
+    };
+    EXPECT_THAT(
+        users_of(server),
+        UnorderedElementsAre("lower here 64 Local", "equal 64 Local", "only here 2 Server",
+                             fmt::format("higher here {} Server", highest), "demoted here 0 Seen"));
+    EXPECT_THAT(
+        users_of(add_server()),
+        UnorderedElementsAre("lower here 64 Local", "equal 64 Local", "higher here 64 Local"));
 }
 
 TEST_F(PlayerGroups, show_who_may_be_evading_a_ban) {

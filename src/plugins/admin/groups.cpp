@@ -29,31 +29,21 @@ void set_level(Call& call, const Client& player, std::uint32_t level) {
         // Without an owner, anyone could use !iamgod again.
         throw RequestError("^7Only another Super Admin can lower your level");
     }
-    const bool is_in_fleet = call.bot.clients.is_in_fleet();
-    const std::uint32_t fleet_level = call.bot.clients.fleet_level(player.guid);
-    // The fleet level may have been revoked since the last heartbeat. And once it is below the
-    // stored one, pushing a lowered level would raise it again.
-    if (is_in_fleet && call.is_caller(player) &&
-        level > std::max(std::min(stored_level(player), fleet_level), level::user)) {
+    // The caller would keep the level here after the master has revoked theirs.
+    if (call.bot.clients.is_in_fleet() && call.is_caller(player) &&
+        level > std::max(stored_level(player), level::user)) {
         throw RequestError("^7You cannot raise your own level. {}", levels_are_given_on_master);
     }
     const std::uint64_t bits = bits_of_level(level);
-    if (is_in_fleet) {
-        call.bot.storage.set_unpushed_group_bits(player.id, bits);
-        // The master's copy of the old level would otherwise count here for as long as it is down.
-        if (fleet_level == stored_level(player)) call.bot.clients.remove_fleet_rights(player.guid);
-    } else {
-        call.bot.storage.set_client_group_bits(player.id, bits);
-    }
+    call.bot.storage.set_client_group_bits(player.id, bits);
     call.bot.clients.set_group_bits(player.id, bits);
     log::info("Level changed", {{"player", player.name}, {"id", player.id}, {"level", level}});
 }
 
-// A further reply line if the player has a fleet level that this server did not give and so cannot
-// change. `player` is the record from before the command.
-std::string fleet_note(const Call& call, const Client& player, std::uint32_t new_level) {
+// A further reply line if the player's fleet level is higher than their stored one.
+std::string fleet_note(const Call& call, const Client& player, std::uint32_t own_level) {
     const std::uint32_t fleet_level = call.bot.clients.fleet_level(player.guid);
-    if (fleet_level == stored_level(player) || fleet_level <= new_level) return "";
+    if (fleet_level <= own_level) return "";
     return fmt::format("\n^7Fleet level ^2{} ^7stays: change it in the master's web interface",
                        fleet_level);
 }
@@ -61,10 +51,9 @@ std::string fleet_note(const Call& call, const Client& player, std::uint32_t new
 // Sets the level and returns the reply, which is the player's name followed by `result`.
 std::string change_level(Call& call, const Client& player, std::uint32_t level,
                          std::string_view result) {
-    // Before the change, which makes the bot fetch the fleet's rights again.
-    const std::string note = fleet_note(call, player, level);
     set_level(call, player, level);
-    return fmt::format("^3{} ^7{}{}", player.display_name(), result, note);
+    return fmt::format("^3{} ^7{}{}", player.display_name(), result,
+                       fleet_note(call, player, level));
 }
 
 Group group_named(Call& call, std::string_view query) {
@@ -151,7 +140,7 @@ std::string runas(Call& call) {
 }
 
 std::string iamgod(Call& call) {
-    // A bot sees only its own server's rights, but the level would count on every server.
+    // The owner may have their level on the master only, where the store does not see it.
     if (call.bot.clients.is_in_fleet()) throw RequestError("{}", levels_are_given_on_master);
     if (call.player.id <= 0 || !call.bot.storage.claim_ownership(call.player.id)) {
         throw RequestError(no_permission);

@@ -49,7 +49,6 @@ constexpr auto copied_tables = std::to_array<Table>({
     {"server_map_scans"},
     {"pushed_rights"},
     {"last_pushed_chat"},
-    {"unpushed_rights"},
     {"sync_queue"},
     {"hubs"},
     {"hub_host_info"},

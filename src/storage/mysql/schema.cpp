@@ -338,9 +338,6 @@ CREATE TABLE IF NOT EXISTS last_pushed_chat (
     server_id BIGINT PRIMARY KEY,
     time_ns BIGINT NOT NULL
 );
-CREATE TABLE IF NOT EXISTS unpushed_rights (
-    client_id BIGINT PRIMARY KEY
-);
 CREATE TABLE IF NOT EXISTS bug_reports (
     id BIGINT AUTO_INCREMENT PRIMARY KEY,
     title TEXT NOT NULL,

@@ -242,8 +242,17 @@ std::vector<KnownUser> SqliteStorage::get_server_known_users(Id server_id) {
             if (auth != "") user.auth = auth;
             user.last_seen = parse_sql_time(last_seen);
         }
+        for (auto& [guid, bits] : db.all<std::tuple<std::string, Bits>>(
+                 "SELECT c.guid, p.group_bits FROM pushed_rights p "
+                 "JOIN clients c ON c.id = p.client_id WHERE p.server_id = ? AND p.group_bits <> 0",
+                 server_id)) {
+            KnownUser& user = known[guid];
+            user.group_bits = bits;
+            user.source = "Server";
+        }
         for (const auto& [guid, right] : rights) {
             KnownUser& user = known[guid];
+            if (right.group_bits < user.group_bits) continue;
             user.group_bits = right.group_bits;
             user.source = right.source;
             user.player_group_id = right.player_group_id;

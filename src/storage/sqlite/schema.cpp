@@ -506,7 +506,7 @@ CREATE TABLE IF NOT EXISTS last_pushed_chat (
     time_ns INTEGER NOT NULL
 );
 )",
-    // 24: on a bot, the players whose changed rights the master has not accepted yet
+    // 24: no longer used
     R"(
 CREATE TABLE IF NOT EXISTS unpushed_rights (
     client_id INTEGER PRIMARY KEY

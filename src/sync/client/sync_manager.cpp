@@ -9,7 +9,6 @@
 #include "record/json.h"
 #include "sync/client/command_channel.h"
 #include "sync/client/payloads.h"
-#include "sync/client/player_push.h"
 #include "sync/client/reactor.h"
 #include "sync/client/request_poll.h"
 
@@ -19,7 +18,6 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr std::uint32_t days_to_keep_sent_events = 7;
-constexpr Clock::duration rights_change_poll = std::chrono::milliseconds(100);
 
 }  // namespace
 
@@ -114,24 +112,16 @@ std::optional<RegisterResponse> ClientSyncManager::register_bot(const std::strin
 }
 
 void ClientSyncManager::run_connection(const Connection& connection, const std::stop_token& stop) {
-    has_repeated_rights_ = false;
     Clock::time_point next_heartbeat = Clock::now();
     Clock::time_point next_push = next_heartbeat;
-    const auto time_to_wait = [&] {
-        return std::min(std::min(next_heartbeat, next_push) - Clock::now(), rights_change_poll);
-    };
-    while (link_.stays_connected(connection, time_to_wait(), stop)) {
-        const BotContext* bot = handlers_.bot;
-        if (bot && bot->clients.take_rights_change()) next_heartbeat = Clock::now();
-        if (Clock::now() < std::min(next_heartbeat, next_push)) continue;
+    while (link_.stays_connected(connection, std::min(next_heartbeat, next_push) - Clock::now(),
+                                 stop)) {
         if (next_heartbeat <= next_push) {
-            // First, so that the rights in the heartbeat's answer include the change.
-            push_changed_rights(link_, connection.server_id, handlers_.storage, stop);
             heartbeat(connection, stop);
             next_heartbeat = deadline_after(periods_.heartbeat);
         } else {
             prune_offline_queue();
-            if (bot) push_players(link_, connection.server_id, *bot, stop);
+            push_players(connection.server_id, stop);
             next_push = deadline_after(periods_.player_push);
         }
     }
@@ -146,10 +136,6 @@ void ClientSyncManager::heartbeat(const Connection& connection, const std::stop_
         if (config_.has_gone_back(answer.config_version))
             throw net::HttpError("the master's config version has gone back");
         adopt(answer, stop);
-        if (!has_repeated_rights_) {
-            has_repeated_rights_ = repeat_stored_rights(
-                link_, connection.server_id, handlers_.storage, answer.effective_permissions, stop);
-        }
     } catch (const net::HttpError& error) {
         if (!stop.stop_requested()) log::warn("Heartbeat failed", {{"error", error.what()}});
         link_.set_lost(connection);
@@ -184,6 +170,20 @@ void ClientSyncManager::prune_offline_queue() {
         offline_queue_.prune(days_to_keep_sent_events);
     } catch (const StorageError& error) {
         log::debug("Failed to prune the sync queue", {{"error", error.what()}});
+    }
+}
+
+void ClientSyncManager::push_players(std::int64_t server_id, const std::stop_token& stop) {
+    const BotContext* bot = handlers_.bot;
+    if (!bot) return;
+    const PlayerSyncBatch batch{server_id, player_payloads(bot->clients)};
+    if (batch.players.empty()) return;
+    try {
+        const auto response = link_.post("players", record::to_json(batch), stop);
+        if (!response.ok())
+            log::warn("Master refused the player list", {{"status", response.status}});
+    } catch (const net::HttpError& error) {
+        log::debug("Player sync push failed (will retry next tick)", {{"error", error.what()}});
     }
 }
 

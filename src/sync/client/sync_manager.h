@@ -63,6 +63,7 @@ private:
     void adopt(const HeartbeatResponse& answer, const std::stop_token& stop);
     void grant_rights(const std::vector<EffectivePermission>& permissions);
     void prune_offline_queue();
+    void push_players(std::int64_t server_id, const std::stop_token& stop);
     void run_requests(const std::stop_token& stop);
 
     const ClientSection settings_;
@@ -75,7 +76,6 @@ private:
     HandlerContext handlers_;
     Queue<SyncMessage> messages_{256};
     Latest<bool> commands_allowed_{false};
-    bool has_repeated_rights_ = false;  // since the last registration; for the "sync" thread only
 
     std::mutex rights_mutex_;  // keeps a bot that is being attached from missing an update
     FleetRights rights_;

@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <utility>
 
 #include "model/player_groups.h"
@@ -52,36 +51,15 @@ GameServer register_server(const Call& call, const RegisterRequest& request) {
     return registered;
 }
 
-// Bots refuse an answer over 8 MB, and repeated pushes can add any number of players. Drops GUIDs
-// that are longer than the game's first, then the lowest levels.
-void limit_size(std::vector<EffectivePermission>& permissions) {
-    constexpr std::size_t max_bytes = 7 * 1024 * 1024;
-    constexpr std::size_t game_guid_bytes = 32;
-    std::size_t bytes = record::to_json(permissions).size();
-    if (bytes <= max_bytes) return;
-
-    std::ranges::stable_sort(permissions, {}, [](const EffectivePermission& each) {
-        return std::pair(each.guid.size() > game_guid_bytes, ~each.group_bits);
-    });
-    const std::size_t total = permissions.size();
-    for (; bytes > max_bytes; permissions.pop_back()) {
-        bytes -= record::to_json(permissions.back()).size() + 1;  // with its comma
-    }
-    log::warn("Too many players with rights for a heartbeat answer",
-              {{"total", total}, {"sent", permissions.size()}});
-}
-
 // A store error fails the heartbeat: an empty list would end all rights.
 std::vector<EffectivePermission> effective_permissions(Storage& storage, Storage::Id server_id) {
     std::vector<EffectivePermission> permissions;
     store_or_fail("Failed to read effective permissions", [&] {
         for (EffectiveUser& user : storage.get_effective_users(server_id)) {
-            // An existing database may hold oversized GUIDs.
-            if (user.group_bits == 0 || user.client_guid.size() > max_identity_bytes) continue;
+            if (user.group_bits == 0) continue;
             permissions.push_back({std::move(user.client_guid), user.group_bits});
         }
     });
-    limit_size(permissions);
     return permissions;
 }
 
@@ -210,17 +188,12 @@ Response handle_penalty_sync(const Call& call) {
 }
 
 Response handle_player_sync(const Call& call) {
-    const auto server = call.authorize_server(call.body_head<BatchHead>().server_id);
+    call.authorize_server(call.body_head<BatchHead>().server_id);
     const auto batch = call.body<PlayerSyncBatch>();
     log::info("Received player sync",
               {{"server_id", batch.server_id}, {"count", batch.players.size()}});
-    // Any certificate may name an id without a row, a deleted bot's or a hub's included.
-    if (!server) {
-        log::warn("Ignoring the rights pushed for an unknown server",
-                  {{"server_id", batch.server_id}, {"certificate", call.request.certificate}});
-    }
-    const PushedRights rights = server ? PushedRights::Apply : PushedRights::Ignore;
-    return store_players(call.storage(), batch, rights) ? empty() : empty(500);
+    store_players(call.storage(), batch);
+    return empty();
 }
 
 }  // namespace qv::sync::internal

@@ -1,7 +1,5 @@
 #include "sync/master/pushes.h"
 
-#include <algorithm>
-
 #include "base/log.h"
 #include "base/text.h"
 #include "model/pushed.h"
@@ -42,20 +40,21 @@ std::optional<PushedChatLine> chat_line(Storage::Id server_id, const EventPayloa
 }
 
 bool is_oversized(std::string_view guid, std::string_view name) {
+    constexpr std::size_t max_identity_bytes = 1024;
     return guid.size() > max_identity_bytes || name.size() > max_identity_bytes;
 }
 
-std::vector<PushedPlayer> players_to_store(const PlayerSyncBatch& batch, PushedRights rights) {
+std::vector<PushedPlayer> players_to_store(const PlayerSyncBatch& batch) {
+    constexpr std::size_t max_players = 256;
     std::vector<PushedPlayer> players;
     std::size_t skipped = 0;
     for (const PlayerSync& player : batch.players) {
-        if (player.guid.empty()) continue;  // all such players would share one row and its rights
-        if (is_oversized(player.guid, player.name) || players.size() == max_pushed_players) {
+        if (player.guid.empty()) continue;  // all such players would share one row
+        if (is_oversized(player.guid, player.name) || players.size() == max_players) {
             ++skipped;
             continue;
         }
-        players.push_back({player.guid, player.name, player.ip, player.auth});
-        if (rights == PushedRights::Apply) players.back().group_bits = player.group_bits;
+        players.push_back({player.guid, player.name, player.ip, player.auth, player.group_bits});
     }
     if (skipped > 0) {
         log::warn("Skipping pushed players: too many, or GUID or name too long",
@@ -109,22 +108,18 @@ bool store_chat_events(Storage& storage, Storage::Id server_id,
     return true;
 }
 
-bool store_players(Storage& storage, const PlayerSyncBatch& batch, PushedRights rights) {
-    const std::vector<PushedPlayer> players = players_to_store(batch, rights);
-    if (players.empty()) return true;
-    bool is_complete = rights == PushedRights::Apply;
+void store_players(Storage& storage, const PlayerSyncBatch& batch) {
+    const std::vector<PushedPlayer> players = players_to_store(batch);
+    if (players.empty()) return;
     try {
         for (const PushFailure& failure : storage.save_pushed_players(batch.server_id, players)) {
             log::debug("Failed to update client on master",
                        {{"guid", failure.guid}, {"error", failure.error}});
-            is_complete = false;
         }
     } catch (const StorageError& error) {
         log::warn("Failed to persist player sync",
                   {{"server_id", batch.server_id}, {"error", error.what()}});
-        return false;
     }
-    return is_complete || std::ranges::none_of(players, &PushedPlayer::is_rights_only);
 }
 
 void persist_penalty(Storage& storage, const PenaltySync& pushed) {

@@ -13,10 +13,6 @@ namespace qv::sync {
 
 class BotConnections;
 
-// Pushed players and speakers with a longer GUID or name are skipped. The GUIDs of players with
-// rights are part of every heartbeat answer, whose size is limited.
-inline constexpr std::size_t max_identity_bytes = 1024;
-
 // Throws StorageError.
 void store_server_status(Storage& storage, const HeartbeatRequest& heartbeat);
 
@@ -25,11 +21,8 @@ void store_server_status(Storage& storage, const HeartbeatRequest& heartbeat);
 bool store_chat_events(Storage& storage, Storage::Id server_id,
                        std::span<const EventPayload> events);
 
-enum class PushedRights { Apply, Ignore };
-
-// Store errors are logged. Returns false when the whole transaction failed, or a changed level was
-// not taken: the bot repeats that only until it is accepted.
-bool store_players(Storage& storage, const PlayerSyncBatch& batch, PushedRights rights);
+// Store errors are logged: the connected players come again with the next push.
+void store_players(Storage& storage, const PlayerSyncBatch& batch);
 
 // Creates the player if the GUID is new. Throws StorageError.
 void persist_penalty(Storage& storage, const PenaltySync& penalty);

@@ -32,13 +32,13 @@ protected:
     }
 
     // Replaces a running manager, as a restart of the process does.
-    void start(std::chrono::nanoseconds period = 20ms) {
+    void start() {
         manager_.reset();
         const ClientSection settings{master_.url(), "Alpha", own_.certificate, own_.key,
                                      master_.certificates.ca()};
         manager_.emplace(settings, *parts_.storage, config_path_, update_settings_,
-                         SyncPeriods{.heartbeat = period,
-                                     .player_push = period,
+                         SyncPeriods{.heartbeat = 20ms,
+                                     .player_push = 20ms,
                                      .request_poll = 20ms,
                                      .registration_retry = 20ms,
                                      .reconnect = 20ms});
@@ -218,7 +218,7 @@ TEST_F(SyncManager, retries_the_first_pull_of_an_unconfigured_bot) {
     EXPECT_EQ(password_in_file(), "pushed");
 }
 
-TEST_F(SyncManager, grants_rights_without_pushing_them_back) {
+TEST_F(SyncManager, grants_rights_and_pushes_only_the_stored_ones) {
     const auto level_in = [&](const char* slot) {
         return parts_.clients.get_by_cid(slot)->level();
     };
@@ -234,35 +234,19 @@ TEST_F(SyncManager, grants_rights_without_pushing_them_back) {
     EXPECT_EQ(level_in("3"), 40U);
 
     parts_.clients.connect("4", Client("", "Ana"));
-    parts_.clients.update("4", [](Client& late) { late.guid = "ANA"; });
+    parts_.clients.update("4", [](Client& late) {
+        late.guid = "ANA";
+        late.group_bits = 4;
+    });
     EXPECT_EQ(level_in("4"), 100U);
     ASSERT_TRUE(master_sees([](const State& s) { return s.players.size() == 2; }));
-    for (const PlayerSync& player : master_.state.get().players) EXPECT_EQ(player.group_bits, 0U);
+    for (const PlayerSync& player : master_.state.get().players) {
+        EXPECT_EQ(player.group_bits, player.guid == "ANA" ? 4U : 0U);
+    }
 
     script([](State& s) { s.heartbeat.effective_permissions.clear(); });
     wait_for_heartbeat();
     EXPECT_EQ(level_in("3"), 0U);
-}
-
-TEST_F(SyncManager, pushes_a_changed_level_at_once_and_until_the_master_accepts_it) {
-    const Storage::Id id = parts_.storage->save_client(Client("ABSENT", "Ana"));
-    script([](State& s) { s.forced_status["players"] = 500; });
-    start(1h);
-    ASSERT_TRUE(eventually([&] { return master_.calls("players") == 1; }));
-
-    parts_.storage->set_unpushed_group_bits(id, 4);
-    parts_.clients.set_group_bits(id, 4);
-    ASSERT_TRUE(eventually([&] { return master_.calls("heartbeat") == 2; }));
-    EXPECT_EQ(master_.calls("players"), 2);
-
-    parts_.clients.disconnect("3");
-    script([](State& s) { s.forced_status.clear(); });
-    start();
-    ASSERT_TRUE(master_sees([](const State& s) { return !s.players.empty(); }));
-    const PlayerSync pushed = master_.state.get().players.at(0);
-    EXPECT_EQ(std::tie(pushed.guid, pushed.name, pushed.group_bits), std::tuple("ABSENT", "", 4U));
-    wait_for_heartbeat();
-    EXPECT_EQ(master_.calls("players"), 3);
 }
 
 TEST_F(SyncManager, adopts_update_settings) {

@@ -120,7 +120,10 @@ TEST_F(Bots, a_timeout_withdraws_only_its_own_request) {
 
 TEST_F(Bots, a_heartbeat_stores_the_status_and_returns_the_rights) {
     const auto id = register_bot("A");
-    post("A", "/players", PlayerSyncBatch{id, {{"ADMIN", "Ann", {}, 64}, {"GUEST", "Bob"}}});
+    storage->set_client_group_bits(storage->ensure_client("ADMIN", "Ann"), 64);
+    const std::uint64_t highest = std::uint64_t{1} << 63;
+    post("A", "/players",
+         PlayerSyncBatch{id, {{"ADMIN", "Ann", {}, highest}, {"GUEST", "Bob", {}, highest}}});
     const auto answer = record::from_json<HeartbeatResponse>(
         post("A", "/heartbeat", HeartbeatRequest{id, "degraded", "casa", UINT32_MAX, 16, {}, "2.1"})
             .body);
@@ -153,19 +156,6 @@ TEST_F(Bots, a_registration_reports_a_saved_configuration_until_the_bot_has_lear
     EXPECT_EQ(register_again(), R"({"server_id":1,"config_version":2})");
 }
 
-TEST_F(Bots, a_push_for_an_id_without_a_row_changes_no_rights) {
-    const auto id = register_bot("A");
-    post("A", "/players", PlayerSyncBatch{id, {{"ADMIN", "Ann", {}, 64}}});
-    for (const std::uint64_t bits : {128u, 0u}) {
-        const PlayerSyncBatch batch{99, {{"ADMIN", "Ann", {}, bits}, {"NEW", "Bob", {}, bits}}};
-        EXPECT_EQ(post("B", "/players", batch).status, 200);
-        EXPECT_EQ(found(storage->get_client_by_guid("ADMIN")).group_bits, 64u);
-        EXPECT_EQ(found(storage->get_client_by_guid("NEW")).group_bits, 0u);
-    }
-    EXPECT_EQ(post("B", "/players", PlayerSyncBatch{99, {{"ADMIN", ""}}}).status, 500);
-    EXPECT_THAT(log.text(), testing::ContainsRegex("WARN.*rights pushed for an unknown server"));
-}
-
 TEST_F(Bots, oversized_players_and_speakers_are_skipped_with_one_warning_per_push) {
     const auto id = register_bot("A");
     const std::string longest(1024, 'x');
@@ -185,32 +175,6 @@ TEST_F(Bots, oversized_players_and_speakers_are_skipped_with_one_warning_per_pus
     EXPECT_THAT(storage->get_chat_messages(10, {}), SizeIs(1));
     EXPECT_THAT(log.text(), testing::ContainsRegex("WARN[^\n]*Skipping pushed players[^\n]*=47"));
     EXPECT_THAT(log.text(), testing::ContainsRegex("WARN[^\n]*Skipping chat[^\n]*=2"));
-
-    // As stored before there was a limit.
-    storage->set_client_group_bits(storage->ensure_client(too_long, "Ann"), 64);
-    const auto answer = record::from_json<HeartbeatResponse>(
-        post("A", "/heartbeat", HeartbeatRequest{id, "online"}).body);
-    ASSERT_THAT(answer.effective_permissions, SizeIs(1));
-    EXPECT_EQ(answer.effective_permissions[0].guid, longest);
-}
-
-TEST_F(Bots, repeated_pushes_neither_break_the_heartbeat_nor_displace_real_players) {
-    const auto id = register_bot("A");
-    const std::string real_guid(32, 'F');
-    storage->set_client_group_bits(storage->ensure_client(real_guid, "Ann"), 2);
-    for (int push = 0; push < 6; ++push) {
-        PlayerSyncBatch batch{id, {}};
-        for (int i = 0; i < 256; ++i) {
-            // A control character takes six bytes in JSON.
-            const std::string guid = std::string(1000, '\1') + std::to_string(push * 256 + i);
-            batch.players.push_back({guid, "Bob", {}, 64});
-        }
-        ASSERT_EQ(post("A", "/players", batch).status, 200);
-    }
-
-    const std::string body = post("A", "/heartbeat", HeartbeatRequest{id, "online"}).body;
-    EXPECT_LT(body.size(), 8 * 1024 * 1024);
-    EXPECT_NE(body.find(real_guid), std::string::npos);
 }
 
 TEST_F(Bots, chat_belongs_to_the_guid_and_keeps_its_server_and_time) {
@@ -242,12 +206,11 @@ TEST_F(Bots, a_store_error_is_not_answered_as_no_rights_or_as_stored) {
     sql::SqliteConnection connection(file);
     connection.run_once("DROP TABLE server_player_groups");
     connection.run_once("DROP TABLE last_pushed_chat");
-    connection.run_once("DROP TABLE pushed_rights");
+    connection.run_once("DROP TABLE server_clients");
 
     EXPECT_EQ(post("A", "/heartbeat", HeartbeatRequest{id, "online"}).status, 500);
     const EventBatch batch{id, {{"9", now(), 1, {}, {{"Text", "gg"}, {"guid", "G"}}}}};
     EXPECT_EQ(post("A", "/events", batch).status, 500);
-    EXPECT_EQ(post("A", "/players", PlayerSyncBatch{id, {{"G", ""}}}).status, 500);
     EXPECT_EQ(post("A", "/players", PlayerSyncBatch{id, {{"G", "Ann"}}}).status, 200)
         << "a connected player comes again with the next push";
     api.reset();

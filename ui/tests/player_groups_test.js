@@ -37,6 +37,10 @@ test('a member of an assigned group can use admin commands on that server', asyn
   game.play('say 1 !kick Camper camping');
   await game.received(/\w*kick 2/);
 
+  await page.goto('/players');
+  await see(page, 'Fleet level');
+  assert.doesNotMatch(await row(page, 'Rico').innerText(), /Guest/);
+
   await page.goto(`/servers/${id}/users`);
   await link(row(page, 'Rico'), 'Staff').waitFor();
   await checkAppearance(page, 'server rights');
@@ -79,17 +83,19 @@ test('the groups of a server are put in order, and a deleted one is gone from it
   await checkAppearance(page, 'player groups');
 });
 
-test('a player who shares the address of a banned one is marked', async (t) => {
+test('known players show levels given in the game, and who may be evading a ban', async (t) => {
   const { id } = await fixture.addBot('Charlie', { game: false });
   fixture.master.sql(`
     INSERT INTO clients (id, guid, name, ip) VALUES (90, 'BANNED', 'Cheater', '192.0.2.9');
     INSERT INTO penalties (type, client_id, reason) VALUES ('Ban', 90, 'aimbot');
+    INSERT INTO clients (id, guid, name) VALUES (91, 'OTHER', 'Bystander');
+    INSERT INTO pushed_rights (server_id, client_id, group_bits) VALUES (${id}, 91, 4);
     INSERT INTO server_clients (server_id, client_guid, last_name, last_ip) VALUES
       (${id}, 'AGAIN', 'Newcomer', '192.0.2.9'), (${id}, 'OTHER', 'Bystander', '192.0.2.10');`);
 
   const page = await fixture.open(t, `/servers/${id}/users/known`);
   await see(row(page, 'Newcomer'), 'Same address');
-  await see(page, 'Bystander');
+  await see(row(page, 'Bystander'), 'Given in the game');
   await checkAppearance(page, 'server known players');
   await field(page, 'Marked only').click();
   await row(page, 'Bystander').waitFor({ state: 'detached' });

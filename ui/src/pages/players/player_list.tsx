@@ -95,8 +95,12 @@ export function PlayerList() {
                     ),
                   },
                   {
-                    header: 'Group',
-                    cell: (player) => groupOfLevel(groups, levelOfBits(player.group_bits))?.name,
+                    header: isMaster ? 'Fleet level' : 'Group',
+                    cell: ({ group_bits }) => {
+                      const level = levelOfBits(group_bits);
+                      // Without a fleet level, a player may still have rights on some servers.
+                      return isMaster && level === 0 ? null : groupOfLevel(groups, level)?.name;
+                    },
                   },
                   { header: 'Game account', wideOnly: true, cell: (player) => player.auth },
                   {

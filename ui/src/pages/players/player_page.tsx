@@ -37,7 +37,7 @@ export function PlayerPage({ id }: { id: number }) {
       subtitle={
         client && (
           <>
-            {client.group_name}
+            {!isMaster && client.group_name}
             {detail.data?.live && <Badge tone="success">Online</Badge>}
             {isBanned && <Badge tone="danger">Banned</Badge>}
           </>
@@ -48,7 +48,9 @@ export function PlayerPage({ id }: { id: number }) {
         client && (
           <>
             {isBanned && <LiftBansButton playerId={id} />}
-            <Button onClick={() => setIsChangingGroup(true)}>Change group</Button>
+            <Button onClick={() => setIsChangingGroup(true)}>
+              {isMaster ? 'Change fleet level' : 'Change group'}
+            </Button>
           </>
         )
       }
@@ -96,6 +98,7 @@ function Identity({ player: { client } }: { player: PlayerDetail }) {
         items={{
           'Player id': client.id,
           GUID: <code>{client.guid}</code>,
+          'Fleet level': isMaster && levelOfBits(client.group_bits) > 0 && client.group_name,
           'Game account': client.auth,
           'IP address': client.ip,
           'First seen': <Time value={client.time_add} />,
@@ -198,22 +201,22 @@ function GroupDialog({ client, onClose }: { client: PlayerDetail['client']; onCl
   const isMaster = useIsMaster();
   return (
     <FormDialog
-      title="Change group"
+      title={isMaster ? 'Change fleet level' : 'Change group'}
       values={{ group_id: groupOfLevel(groups, levelOfBits(client.group_bits))?.id ?? null }}
       onSubmit={(body) => api.put<{ group_name: string }>(`/players/${client.id}/group`, body)}
       success={({ group_name }) =>
         isMaster
-          ? `The group ${group_name} was saved. Each bot gets it with its next heartbeat.`
+          ? `The fleet level ${group_name} was saved. Each bot gets it with its next heartbeat.`
           : `The player is now in the group ${group_name}.`
       }
       onClose={onClose}
     >
       <SelectField
         name="group_id"
-        label="Group"
+        label={isMaster ? 'Fleet level' : 'Group'}
         hint={
           isMaster
-            ? 'It counts on every server. A higher level from a player group stays, and so does one given in the game, on that server.'
+            ? 'It holds on every server. A higher level from a player group or given in the game stays, on that server.'
             : 'The group decides which chat commands the player may use.'
         }
         options={groups.map(({ id, name, level }) => ({

@@ -62,7 +62,7 @@ function EffectiveUsers({ server }: ServerProps) {
   const query = useGet<{ users: EffectiveUser[] }>(`/servers/${server.id}/users`);
   const highestFirst = (a: EffectiveUser, b: EffectiveUser) => Number(b.group_bits - a.group_bits);
   return (
-    <Panel>
+    <Panel description="Levels given in the game are listed under Known players.">
       <Query query={query}>
         {({ users }) => (
           <Table
@@ -80,7 +80,7 @@ function EffectiveUsers({ server }: ServerProps) {
                   player_group_id ? (
                     <Link to={`~/player-groups/${player_group_id}`}>{source}</Link>
                   ) : (
-                    <span className="quiet">The player’s own record</span>
+                    <span className="quiet">Fleet level</span>
                   ),
               },
             ]}
@@ -156,7 +156,17 @@ function KnownUsers({ server }: ServerProps) {
               columns={[
                 { header: 'Player', kind: 'main', cell: (user) => <Identity player={user} /> },
                 { header: 'Marks', hidden: !hasMarks, cell: (user) => <Marks user={user} /> },
-                { header: 'Level', cell: (user) => <Level bits={user.group_bits} /> },
+                {
+                  header: 'Level',
+                  cell: (user) => (
+                    <>
+                      <Level bits={user.group_bits} />{' '}
+                      {user.source === 'Server' && user.player_group_id === null && (
+                        <Badge>Given in the game</Badge>
+                      )}
+                    </>
+                  ),
+                },
                 { header: 'Account', kind: 'detail', wideOnly: true, cell: (user) => user.auth },
                 { header: 'Address', kind: 'detail', cell: (user) => user.ip },
                 {

@@ -1,7 +1,9 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "base/log.h"
+#include "model/level.h"
 #include "plugins/bot_game.h"
 
 namespace qv {
@@ -119,6 +121,40 @@ TEST_F(NameChecker, rejects_duplicate_names) {
                 ElementsAre("tell 5 ^1Duplicate player name", "clientkick 5"));
     // The game crashed, and the server still shows the player in the old slot.
     EXPECT_THAT(game.join(6, "Bob"), IsEmpty());
+}
+
+TEST(DuplicateNames, are_left_to_the_admin_or_else_to_the_first) {
+    struct Case {
+        std::uint32_t present_level;
+        std::uint32_t joining_level;
+        const char* kicked;
+    };
+    const Case cases[] = {
+        {level::guest, level::owner, "3"}, {level::moderator, level::owner, "3"},
+        {level::owner, level::owner, "4"}, {level::owner, level::moderator, "4"},
+        {level::guest, level::user, "4"},  // anybody can register
+    };
+    for (const Case& c : cases) {
+        BotGame game{{{.name = "namechecker"}}};
+        game.join(3, {.name = "Bob", .guid = "GUID-present"}, c.present_level);
+        EXPECT_THAT(game.join(4, {.name = "Bob", .guid = "GUID-joining"}, c.joining_level),
+                    ElementsAre(fmt::format("tell {} ^1Duplicate player name", c.kicked),
+                                fmt::format("clientkick {}", c.kicked)))
+            << c.present_level << " " << c.joining_level;
+    }
+}
+
+TEST(DuplicateNames, cost_only_the_imposter_the_game_at_a_map_change) {
+    for (const int imposter : {2, 5}) {
+        BotGame game{{{.name = "namechecker"}}};
+        game.join(3, "Bob");
+        game.join(imposter, "Troll");
+        game.play([&](GameServer& server) {
+            server.rename(imposter, "Bob");
+            server.change_map("ut4_abbey");
+        });
+        EXPECT_THAT(game.server.slots(), ElementsAre(3));
+    }
 }
 
 TEST_F(NameChecker, skips_unidentified_players) {

@@ -1,11 +1,10 @@
 #include "plugins/namechecker/namechecker_plugin.h"
 
-#include <algorithm>
-
 #include "base/error.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "core/colors.h"
+#include "model/level.h"
 #include "plugins/support/forbidden_texts.h"
 #include "plugins/support/penalties.h"
 #include "plugins/support/players.h"
@@ -18,14 +17,17 @@ std::string normalized_name(std::string_view name) {
     return lower(strip_color_codes(name));
 }
 
-bool has_duplicate(const BotContext& bot, const Client& player, std::string_view name) {
-    const std::string wanted = normalized_name(name);
-    return std::ranges::any_of(bot.clients.get_all(), [&](const Client& other) {
-        // After a client crash, the player's old connection lingers in another slot.
-        const bool is_same_player =
-            other.cid == player.cid || (!player.guid.empty() && other.guid == player.guid);
-        return !is_same_player && normalized_name(other.name) == wanted;
-    });
+bool have_same_name(const Client& player, std::string_view name, const Client& other) {
+    // After a client crash, the player's old connection lingers in another slot.
+    const bool is_same_player =
+        other.cid == player.cid || (!player.guid.empty() && other.guid == player.guid);
+    return !is_same_player && normalized_name(other.name) == normalized_name(name);
+}
+
+// Whether the player may take the other's name. Lower levels do not count, because anybody can
+// register as a user and could then have guests kicked.
+bool outranks(const Client& player, const Client& other) {
+    return player.level() >= level::moderator && player.level() > other.level();
 }
 
 }  // namespace
@@ -75,22 +77,23 @@ void NameCheckerPlugin::check_new_name(const Event& event, const BotContext& bot
 }
 
 bool NameCheckerPlugin::kick_for_name(const BotContext& bot, const Client& player,
-                                      std::string_view name) const {
-    const auto violation = find_violation(bot, player, name);
-    if (!violation) return false;
-    log::warn("NameChecker kicking player", {{"player", name}, {"reason", *violation}});
-    kick(bot, player, *violation);
-    return true;
-}
-
-std::optional<std::string_view> NameCheckerPlugin::find_violation(const BotContext& bot,
-                                                                  const Client& player,
-                                                                  std::string_view name) const {
-    if (first_match(forbidden_, strip_color_codes(name))) return "Forbidden player name";
-    if (settings().check_duplicates && has_duplicate(bot, player, name)) {
-        return "Duplicate player name";
+                                      std::string_view name) {
+    const auto kick_for = [&](std::string_view reason, const Client& violator) {
+        log::warn("NameChecker kicking player", {{"player", name}, {"reason", reason}});
+        kick(bot, violator, reason);
+    };
+    if (first_match(forbidden_, strip_color_codes(name))) {
+        kick_for("Forbidden player name", player);
+        return true;
     }
-    return std::nullopt;
+    if (!settings().check_duplicates) return false;
+    for (const Client& other : bot.clients.get_all()) {
+        if (!have_same_name(player, name, other) || kicked_.find(visit_of(other))) continue;
+        const bool keeps_name = outranks(player, other);
+        kick_for("Duplicate player name", keeps_name ? other : player);
+        if (!keeps_name) return true;
+    }
+    return false;
 }
 
 bool NameCheckerPlugin::changes_too_often(const Client& player, std::int64_t now) {
@@ -102,8 +105,8 @@ bool NameCheckerPlugin::changes_too_often(const Client& player, std::int64_t now
     return times.size() > settings().max_name_changes;
 }
 
-void NameCheckerPlugin::kick(const BotContext& bot, const Client& player,
-                             std::string_view reason) const {
+void NameCheckerPlugin::kick(const BotContext& bot, const Client& player, std::string_view reason) {
+    kicked_[visit_of(player)] = true;
     tell_and_kick(bot, *slot_number(*player.cid), "^1" + std::string(reason), reason);
     record_penalty(bot, PenaltyType::Kick, player.id, reason, info().name);
 }

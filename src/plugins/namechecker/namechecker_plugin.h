@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <deque>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -48,16 +47,15 @@ private:
     void check_joined(const Event& event, const BotContext& bot);
     void check_new_name(const Event& event, const BotContext& bot);
 
-    // Returns whether the player was kicked.
-    bool kick_for_name(const BotContext& bot, const Client& player, std::string_view name) const;
-    // The rule that the name violates, if any.
-    std::optional<std::string_view> find_violation(const BotContext& bot, const Client& player,
-                                                   std::string_view name) const;
+    // Kicks the player for a forbidden name. Of two players with the same name it kicks the one who
+    // took it last, unless they are an admin above the other. Returns whether `player` was kicked.
+    bool kick_for_name(const BotContext& bot, const Client& player, std::string_view name);
     bool changes_too_often(const Client& player, std::int64_t now);
-    void kick(const BotContext& bot, const Client& player, std::string_view reason) const;
+    void kick(const BotContext& bot, const Client& player, std::string_view reason);
 
     std::vector<Pattern> forbidden_;
     PerPlayer<std::deque<std::int64_t>> change_times_;  // UNIX seconds, oldest first
+    PerPlayer<bool> kicked_;                            // a kicked player can take a while to leave
 };
 
 }  // namespace qv

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <thread>
 
 #include "base/log.h"
@@ -13,6 +14,7 @@ namespace {
 
 using test::BotGame;
 using test::Commands;
+using test::FlagAction;
 using test::GameServer;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -153,6 +155,30 @@ TEST(Afk, moves_or_kicks_idle_players) {
         game.join(3, {.name = "New", .team = Team::Blue});
         game.play([](GameServer& server) { server.hit(2, 1); });
         EXPECT_EQ(start_round(game), move ? moved : Commands{"clientkick 1"});
+    }
+}
+
+TEST(Afk, leaves_players_who_take_part_in_the_game) {
+    struct Case {
+        const char* activity;
+        std::function<void(GameServer&)> act;
+    };
+    const Case cases[] = {
+        {"team", [](GameServer& server) { server.change_team(1, Team::Blue); }},
+        {"item", [](GameServer& server) { server.pick_up(1, "ut_item_vest"); }},
+        {"flag", [](GameServer& server) { server.flag(1, FlagAction::returned); }},
+        {"bomb", [](GameServer& server) { server.bomb(1, "planted"); }},
+    };
+    for (const Case& c : cases) {
+        BotGame game{{{.name = "afk", .settings = Json{{"min_players", 2}}}}};
+        game.join(1, {.name = "Rico", .team = Team::Red});
+        game.join(2, {.name = "Ana", .team = Team::Red});
+        game.say(1, "hello");
+        // Playing does not start the measurement.
+        game.play([](GameServer& server) { server.pick_up(2, "ut_item_vest"); });
+        game.pass(301s);
+        game.play(c.act);
+        EXPECT_THAT(start_round(game), IsEmpty()) << c.activity;
     }
 }
 

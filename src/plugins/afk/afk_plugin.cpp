@@ -10,6 +10,8 @@ AfkPlugin::AfkPlugin()
     on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY", "EVT_CLIENT_KILL", "EVT_CLIENT_DAMAGE",
         "EVT_CLIENT_KILL_TEAM", "EVT_CLIENT_DAMAGE_TEAM"},
        &AfkPlugin::record_activity);
+    on({"EVT_CLIENT_TEAM_CHANGE", "EVT_CLIENT_ITEM_PICKUP", "EVT_CLIENT_ACTION"},
+       &AfkPlugin::refresh_activity);
     on({"EVT_GAME_ROUND_START"}, &AfkPlugin::remove_idle);
 }
 
@@ -20,6 +22,11 @@ void AfkPlugin::on_startup() {
 
 void AfkPlugin::record_activity(const Event& event, const BotContext& bot) {
     if (event.client_id) last_active_[visit_in(bot, *event.client_id)] = event.time;
+}
+
+void AfkPlugin::refresh_activity(const Event& event, const BotContext& bot) {
+    if (!event.client_id) return;
+    if (std::int64_t* last = last_active_.find(visit_in(bot, *event.client_id))) *last = event.time;
 }
 
 void AfkPlugin::remove_idle(const Event& event, const BotContext& bot) {

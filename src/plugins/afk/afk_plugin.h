@@ -35,6 +35,8 @@ public:
 
 private:
     void record_activity(const Event& event, const BotContext& bot);
+    // For events that do not start the measurement for a player who has only joined.
+    void refresh_activity(const Event& event, const BotContext& bot);
     void remove_idle(const Event& event, const BotContext& bot);
 
     PerPlayer<std::int64_t> last_active_;  // UNIX seconds

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "plugins/bot_game.h"
 
 namespace qv {
@@ -79,8 +81,18 @@ TEST_F(TeamKills, are_forgiven_listed_and_cleared_by_command) {
         {2, "!fp", {"tell 2 ^7Last TK: ^3Bob ^7(^2forgiven^7)"}},
     };
     for (const Case& c : cases) EXPECT_EQ(game.say(c.slot, c.line), c.commands) << c.line;
-    game.play([](GameServer& server) { server.start_round(); });
-    EXPECT_THAT(game.say(2, "!fp"), ElementsAre("tell 2 ^7No one has team killed you"));
+}
+
+TEST_F(TeamKills, are_cleared_at_a_round_start_and_a_map_change) {
+    const std::function<void(GameServer&)> starts[] = {
+        [](GameServer& server) { server.start_round(); },
+        [](GameServer& server) { server.change_map("ut4_abbey"); },
+    };
+    for (const auto& start : starts) {
+        kill(game, 1, 2);
+        game.play(start);
+        EXPECT_THAT(game.say(2, "!fp"), ElementsAre("tell 2 ^7No one has team killed you"));
+    }
 }
 
 TEST_F(TeamKills, still_count_after_the_victims_slot_is_reused) {
@@ -101,6 +113,16 @@ TEST_F(TeamKills, team_damage_also_causes_a_kick) {
     EXPECT_THAT(hit(3), IsEmpty());
     EXPECT_THAT(hit(2), ElementsAre("tell 1 ^1You have been kicked for excessive team damage",
                                     "clientkick 1"));
+}
+
+TEST_F(TeamKills, add_no_damage_to_that_of_their_hits) {
+    for (const int victim : {2, 3}) {
+        const Commands commands = game.play([&](GameServer& server) {
+            server.hit(1, victim, 2, 100);
+            server.kill(1, victim);
+        });
+        EXPECT_THAT(commands, ElementsAre(HasSubstr("team killed")));
+    }
 }
 
 // Spawn kills

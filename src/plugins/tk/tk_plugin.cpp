@@ -29,7 +29,7 @@ TkPlugin::TkPlugin()
     on({"EVT_CLIENT_KILL_TEAM"}, &TkPlugin::team_killed);
     on({"EVT_CLIENT_DAMAGE_TEAM"}, &TkPlugin::team_damaged);
     on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY"}, &TkPlugin::run_command);
-    on({"EVT_GAME_ROUND_START"}, &TkPlugin::start_round);
+    on({"EVT_GAME_ROUND_START", "EVT_GAME_MAP_CHANGE"}, &TkPlugin::clear_records);
 }
 
 void TkPlugin::on_startup() {
@@ -42,7 +42,6 @@ void TkPlugin::team_killed(const Event& event, const BotContext& bot) {
     const Visit attacker = visit_in(bot, *event.client_id);
     Attacker& record = attackers_[attacker];
     ++record.team_kills;
-    record.team_damage += event.kill()->damage;
     if (event.target_id) {
         const auto player = player_in(bot, attacker.slot);
         const std::string name = player ? player->name : "Player " + slot_text(attacker.slot);
@@ -75,7 +74,7 @@ void TkPlugin::team_damaged(const Event& event, const BotContext& bot) {
                   "Excessive team damage");
 }
 
-void TkPlugin::start_round(const Event&, const BotContext&) {
+void TkPlugin::clear_records(const Event&, const BotContext&) {
     attackers_.clear();
     kills_by_victim_.clear();
     log::info("TK records cleared for new round");

@@ -25,7 +25,7 @@ struct TkSettings {
 };
 
 // Kicks players for repeated team kills or excessive team damage. Victims can forgive kills. The
-// counts are reset at each round start.
+// counts are reset at each round start and map change.
 class TkPlugin : public PluginWith<TkSettings> {
 public:
     TkPlugin();
@@ -53,7 +53,7 @@ private:
 
     void team_killed(const Event& event, const BotContext& bot);
     void team_damaged(const Event& event, const BotContext& bot);
-    void start_round(const Event& event, const BotContext& bot);
+    void clear_records(const Event& event, const BotContext& bot);
     void run_command(const Event& event, const BotContext& bot);
 
     void forgive(const BotContext& bot, const Client& caller, std::string_view argument);

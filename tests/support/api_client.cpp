@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "base/error.h"
+#include "base/error_prefix.h"
 #include "base/process.h"
 #include "base/text.h"
 
@@ -51,8 +51,10 @@ ApiResponse ApiClient::request(const std::string& method, const std::string& pat
     if (body) add({"-H", "Content-Type: application/json", "--data-binary", "@-"});
     add({"--write-out", "%{http_code}", base_url_ + path});
 
-    const ProcessResult result =
-        run_process(command, {.input = body.value_or(""), .timeout = std::chrono::minutes(5)});
+    const ProcessResult result = with_error_prefix("curl", [&] {
+        return run_process(command,
+                           {.input = body.value_or(""), .timeout = std::chrono::minutes(5)});
+    });
     constexpr std::size_t status_digits = 3;
     if (result.status != 0 || result.output.size() < status_digits) return {0, result.errors};
     const std::size_t body_size = result.output.size() - status_digits;

@@ -425,6 +425,23 @@ protected:
     }
 };
 
+TEST_F(OperatingGuide, moves_the_files_of_a_trial_into_the_service) {
+    const auto await_web = [&] {
+        await("the web interface", [&] { return api.get("/version").status == 200; });
+    };
+    const std::string readme = read_file(source_dir() + "/README.md");
+    const std::size_t begin = readme.find("[quorvane]");
+    run({"tee", "/root/quorvane.toml"}, readme.substr(begin, readme.find("```", begin) - begin));
+    shell("cd /root; systemd-run --unit trial --same-dir /srv/beta/quorvane quorvane.toml");
+    await_web();
+    shell("systemctl stop trial");
+
+    install("standalone");
+    shell("cd /root" + replace_all(commands("<quorvane.db"), "GAME_USER", "qv-standalone"));
+    await_web();
+    api.sign_in("admin", std::string(trim(read_file(file("/root/initial-admin-password")))));
+}
+
 TEST_F(OperatingGuide, pairs_a_hub_and_a_client_again_with_their_databases) {
     const std::string databases[] = {hub_bot + "/qv.db", lone_bot + "/quorvane.db"};
     const auto pair_and_play = [&](const std::string& player) {

@@ -45,7 +45,7 @@ function formValues({ server }: ServerProps, config: BotConfig | null) {
     delay: config?.delay ?? null,
     bot: {
       bot_name: config?.bot?.bot_name ?? '',
-      bot_prefix: config?.bot?.bot_prefix ?? '',
+      bot_prefix: config?.bot?.bot_prefix ?? '', // has no field, but saving keeps it
       log_level: config?.bot?.log_level ?? '',
     },
   };
@@ -109,14 +109,13 @@ function ConfigFields() {
       <GameFileFields />
       <FieldGroup legend="Bot">
         <TextField name="bot.bot_name" label="Bot name" placeholder="Unchanged" />
-        <TextField name="bot.bot_prefix" label="Chat prefix" placeholder="Unchanged" />
         <SelectField
           name="bot.log_level"
           label="Log level"
           options={[{ value: '', label: 'Unchanged' }, 'error', 'warn', 'info', 'debug']}
         />
       </FieldGroup>
-      <small className="quiet">These three values are stored but have no effect at present.</small>
+      <small className="quiet">These two values are stored but have no effect at present.</small>
     </>
   );
 }

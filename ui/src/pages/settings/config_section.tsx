@@ -32,7 +32,6 @@ const sections: Record<SectionName, { title: string; fields: ReactNode }> = {
       <>
         <FieldGroup>
           <TextField name="bot_name" label="Bot name" required />
-          <TextField name="bot_prefix" label="Chat prefix" />
           <SelectField
             name="log_level"
             label="Log level"
@@ -40,7 +39,9 @@ const sections: Record<SectionName, { title: string; fields: ReactNode }> = {
           />
           <TextField name="logfile" label="Log file" />
         </FieldGroup>
-        <small className="quiet">These four values are stored but have no effect at present.</small>
+        <small className="quiet">
+          These three values are stored but have no effect at present.
+        </small>
         <TextField
           name="database"
           label="Database"

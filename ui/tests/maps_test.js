@@ -94,6 +94,7 @@ test('a default replaces edited settings only when asked to', async (t) => {
   await checkAppearance(page, 'maps defaults');
   await link(page, 'ut4_kingdom').click();
   await field(page, 'Time limit (minutes)').fill('25');
+  await field(page, 'Game type').selectOption({ label: 'Bomb' });
   await button(page, 'Save').click();
 
   for (const [overwrite, message, timelimit] of [
@@ -106,4 +107,6 @@ test('a default replaces edited settings only when asked to', async (t) => {
     await see(page, message);
     assert.equal((await storedConfig('ut4_kingdom')).timelimit, timelimit);
   }
+  await link(page, 'Settings').last().click();
+  await see(row(page, 'ut4_kingdom'), 'Unchanged if supported, else Bomb');
 });

@@ -10,7 +10,12 @@ import { BackLink, NotFound, Panel } from '../../components/page';
 import { SearchBox } from '../../components/paging';
 import { Badge, Empty, Query } from '../../components/states';
 import { mapNameRule, useMapNames } from './change_map';
-import { MapSettingsFields, MapSettingsTable, emptySettings } from './map_settings';
+import {
+  MapSettingsFields,
+  MapSettingsTable,
+  editableSettings,
+  emptySettings,
+} from './map_settings';
 
 function useMapConfigs() {
   return useServerQuery(['map-configs'], (source) => source.mapConfigs());
@@ -162,7 +167,7 @@ function ConfigEditor({ config }: { config: MapConfig }) {
       }
     >
       <Form
-        values={config}
+        values={editableSettings(config)}
         onSubmit={(values) => source.saveMapConfig({ ...values, source: 'user' })}
         success="The settings were saved. They apply when the map starts."
       >

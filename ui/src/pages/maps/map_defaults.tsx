@@ -12,7 +12,12 @@ import { BackLink, NotFound, Panel } from '../../components/page';
 import { SearchBox } from '../../components/paging';
 import { Query } from '../../components/states';
 import { toast } from '../../components/toast';
-import { MapSettingsFields, MapSettingsTable, emptySettings } from './map_settings';
+import {
+  MapSettingsFields,
+  MapSettingsTable,
+  editableSettings,
+  emptySettings,
+} from './map_settings';
 
 interface Propagation {
   master_updated: boolean;
@@ -135,7 +140,7 @@ function DefaultEditor({ name }: { name: string }) {
         <Query query={stored}>
           {(settings) => (
             <Form
-              values={settings}
+              values={editableSettings(settings)}
               onSubmit={saveDefault}
               onDirtyChange={setIsDirty}
               success="The default was saved. Propagate it to change existing settings."

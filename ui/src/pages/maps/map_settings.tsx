@@ -50,7 +50,7 @@ export const emptySettings = {
   map_name: '',
   gametype: '',
   supported_gametypes: '',
-  default_gametype: null,
+  default_gametype: '',
   g_gear: '',
   startmessage: '',
   skiprandom: 0,
@@ -72,6 +72,17 @@ function gameTypeList(text: string): string[] {
     .filter(Boolean);
 }
 
+// The game type that the bot sets when the map starts, unless the running one is supported.
+function assignedGameType(settings: MapSettings): string {
+  return (settings.supported_gametypes && settings.default_gametype) || settings.gametype;
+}
+
+// The stored settings for MapSettingsFields, with the assigned game type as the only one. A bot keeps
+// its own `default_gametype` for null, but not for an empty one.
+export function editableSettings<Settings extends MapSettings>(settings: Settings): Settings {
+  return { ...settings, gametype: assignedGameType(settings), default_gametype: '' };
+}
+
 function SupportedGameTypes() {
   const { field } = useController({ name: 'supported_gametypes' });
   const chosen = gameTypeList(field.value);
@@ -80,7 +91,7 @@ function SupportedGameTypes() {
     field.onChange(next.sort((a, b) => Number(a) - Number(b)).join(','));
   };
   return (
-    <FieldGroup legend="Supported game types (none chosen means all)">
+    <FieldGroup legend="Supported game types">
       {gameTypeOptions.map(({ value, label }) => (
         <Checkbox
           key={value}
@@ -104,14 +115,8 @@ export function MapSettingsFields({ newName }: { newName?: string[] }) {
         <SelectField
           name="gametype"
           label="Game type"
-          hint="If this changes the running game type, the map restarts once after it has started."
+          hint="Set when the map starts, unless the running game type is among the supported ones below. The map then restarts once."
           options={[{ value: '', label: 'Unchanged' }, ...gameTypeOptions]}
-        />
-        <SelectField
-          name="default_gametype"
-          label="Fallback game type"
-          hint="Used when the running game type is not supported."
-          options={[{ value: null, label: 'Same as game type' }, ...gameTypeOptions]}
         />
       </FieldGroup>
       <SupportedGameTypes />
@@ -155,6 +160,13 @@ export function MapSettingsFields({ newName }: { newName?: string[] }) {
       </FieldGroup>
     </>
   );
+}
+
+function gameTypeToPlay(settings: MapSettings): string {
+  const assigned = assignedGameType(settings);
+  if (!assigned) return 'Unchanged';
+  const name = gameTypeName(assigned);
+  return settings.supported_gametypes ? `Unchanged if supported, else ${name}` : name;
 }
 
 function summary(settings: MapSettings): string {
@@ -203,7 +215,7 @@ export function MapSettingsTable<Row extends MapSettings>({
             </>
           ),
         },
-        { header: 'Game type', cell: ({ gametype }) => gametype && gameTypeName(gametype) },
+        { header: 'Game type', cell: gameTypeToPlay },
         {
           header: 'Settings',
           kind: 'main',

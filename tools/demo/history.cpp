@@ -89,6 +89,7 @@ std::vector<Id> add_people(Storage& storage, const std::vector<Id>& servers) {
     for (const Person& person : people) {
         Client client(guid_of(ids.size()), person.name);
         client.ip = person.ip;
+        client.last_visit = now();
         // In a fleet, rights come from the player groups.
         if (servers.empty()) client.group_bits = bits_of_level(person.level);
         ids.push_back(storage.save_client(client));

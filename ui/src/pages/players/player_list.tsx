@@ -120,12 +120,7 @@ export function PlayerList() {
                     header: 'Last seen',
                     hidden: isMaster,
                     sortKey: 'last_visit',
-                    cell: (player) =>
-                      player.online ? (
-                        'now'
-                      ) : (
-                        <Time value={player.last_visit ?? player.time_add} relative />
-                      ),
+                    cell: ({ last_visit }) => last_visit && <Time value={last_visit} relative />,
                   },
                 ]}
               />

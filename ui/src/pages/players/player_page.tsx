@@ -91,7 +91,6 @@ export function PlayerPage({ id }: { id: number }) {
 
 function Identity({ player: { client } }: { player: PlayerDetail }) {
   const isMaster = useIsMaster();
-  const lastVisit = <Time value={client.last_visit ?? client.time_add} />;
   return (
     <Panel title="Identity">
       <Facts
@@ -102,7 +101,7 @@ function Identity({ player: { client } }: { player: PlayerDetail }) {
           'Game account': client.auth,
           'IP address': client.ip,
           'First seen': <Time value={client.time_add} />,
-          'Last seen': !isMaster && (client.cid === null ? lastVisit : 'now'),
+          'Last seen': !isMaster && client.last_visit && <Time value={client.last_visit} />,
         }}
       />
     </Panel>

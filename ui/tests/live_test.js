@@ -112,11 +112,14 @@ test('an open dialog does not act on the next player in the slot', async (t) => 
   await fixture.join(8, 'red', 'Leaver');
   const page = await fixture.open(t, '/live');
   await button(page, 'Manage Leaver').click();
+  await button(page, 'Ban permanently').click();
+  await see(page, 'Ban Leaver permanently?');
   fixture.game.play('leave 8');
   await see(page, 'This player has left the server.');
   await fixture.join(8, 'red', 'Innocent');
   await page.getByText('Innocent').first().waitFor();
   assert.ok(await button(page, 'Ban permanently').isDisabled());
+  assert.equal(await dialog(page).count(), 1, 'the question is closed');
 });
 
 test('the page recovers from a lost connection', async (t) => {
@@ -163,6 +166,8 @@ test('a game server that does not answer is reported, and a ban still holds', as
   await warning.waitFor();
   await button(page, 'Manage Stuck').click();
   await button(page, 'Ban permanently').click();
+  await checkAppearance(page, 'live permanent ban');
+  await button(page, 'Ban').click();
   await see(dialog(page).getByRole('alert'), 'Stuck: The ban is stored, but the kick failed');
   await checkAppearance(page, 'live ban without kick');
   fixture.game.play('answer');

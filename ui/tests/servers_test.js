@@ -93,6 +93,7 @@ test('a silent game server is reported, and so is a ban that the bot does not co
   await button(page, 'Manage Stale').click();
   bot.child.kill('SIGSTOP');
   await button(page, 'Ban permanently').click();
+  await button(page, 'Ban').click();
   await see(page, 'The bot is offline');
   await see(dialog(page).getByRole('alert'), 'Stale: the permanent ban was not confirmed.');
   await checkAppearance(page, 'server unconfirmed ban');

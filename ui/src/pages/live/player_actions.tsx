@@ -5,6 +5,7 @@ import { refreshQueries } from '../../api/queries';
 import { type LivePlayer, useServerSource } from '../../api/server_source';
 import { useActionError } from '../../components/action_error';
 import { Button } from '../../components/button';
+import { ConfirmButton } from '../../components/confirm';
 import { Dialog } from '../../components/dialog';
 import { Field } from '../../components/fields';
 import { PlayerName, withoutColors } from '../../components/game_text';
@@ -47,7 +48,7 @@ interface Props {
   onClose: () => void;
 }
 
-// Every action is one click, so a kick or ban takes two from the player list.
+// Every action but a permanent ban is one click, so a kick takes two from the player list.
 export function PlayerActionsDialog({ player, hasLeft, onClose }: Props) {
   const source = useServerSource();
   const isManaged = source.serverId !== null;
@@ -139,7 +140,16 @@ export function PlayerActionsDialog({ player, hasLeft, onClose }: Props) {
               true,
             ),
           )}
-          {button('Ban permanently', permanentBan, () => source.ban(player, reason), true)}
+          <ConfirmButton
+            key={`${hasLeft}`} // closes the question when the player leaves
+            danger
+            label="Ban permanently"
+            title={`Ban ${name} permanently?`}
+            confirmLabel="Ban"
+            onConfirm={() => run(permanentBan, () => source.ban(player, reason))}
+          >
+            <BanHint isManaged={isManaged} />
+          </ConfirmButton>
         </div>
         <BanHint isManaged={isManaged} />
         <form

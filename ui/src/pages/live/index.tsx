@@ -26,13 +26,17 @@ export default function LivePage({ isOffline = false }: { isOffline?: boolean })
   const isManaged = useServerSource().serverId !== null;
   const [view, setView] = useState<View>('Players'); // a phone shows one panel at a time
   const [isChangingMap, setIsChangingMap] = useState(false);
-  const state = isOffline ? undefined : live.state.data;
+  // A bot that is starting learns the map last, and until then its player list is incomplete.
+  const isStarting = live.state.data?.map === null;
+  const state = isOffline || isStarting ? undefined : live.state.data;
   const views: View[] = isManaged ? ['Players', 'Chat'] : ['Players', 'Chat', 'Events'];
 
   return (
     <Page
       title={state?.hostname ?? 'Live'}
-      subtitle={state ? summary(state) : !isOffline && 'Connecting…'}
+      subtitle={
+        state ? summary(state) : !isOffline && (isStarting ? 'The bot is starting…' : 'Connecting…')
+      }
       actions={
         <>
           {!isManaged && (
@@ -86,9 +90,7 @@ export default function LivePage({ isOffline = false }: { isOffline?: boolean })
 
 function summary({ map, gameType, players, maxClients }: LiveState): string {
   const count = maxClients === null ? players.length : `${players.length} of ${maxClients}`;
-  return [map ?? 'no map yet', gameType && gameTypeName(gameType), `${count} players`]
-    .filter(Boolean)
-    .join(' · ');
+  return [map, gameType && gameTypeName(gameType), `${count} players`].filter(Boolean).join(' · ');
 }
 
 function GameNotice({ children }: { children: ReactNode }) {

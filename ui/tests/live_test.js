@@ -7,6 +7,7 @@ import {
   checkAppearance,
   dialog,
   field,
+  link,
   phone,
   row,
   see,
@@ -134,6 +135,15 @@ test('the page recovers from a lost connection', async (t) => {
   fixture.game.play('say 9 back again');
   await see(chat(page), 'Ana: back again');
   assert.equal(await page.getByRole('alert').count(), 0);
+
+  proxy.close();
+  await Promise.all([
+    page.waitForEvent('requestfailed', (request) => request.url().includes('/setup/status')),
+    link(page, 'Players').click(), // an area that has not been loaded yet
+  ]);
+  await see(page.getByRole('alert'), 'could not be shown');
+  await proxy.open();
+  await see(page, 'Include former names');
 });
 
 test('without the websocket, players and chat are polled', async (t) => {

@@ -1,6 +1,7 @@
-import { Component, type ReactNode } from 'react';
+import { Component, type ReactNode, useEffect, useState } from 'react';
 
 import { errorMessage } from '../api/client';
+import { useGet } from '../api/queries';
 import { Button } from '../components/button';
 import { Notice } from '../components/states';
 
@@ -15,10 +16,22 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, { error?: 
 
   render() {
     if (!this.state.error) return this.props.children;
-    return (
-      <Notice tone="danger" action={<Button onClick={() => location.reload()}>Reload</Button>}>
-        This page could not be shown: {errorMessage(this.state.error)}
-      </Notice>
-    );
+    return <Failure error={this.state.error} />;
   }
+}
+
+// Reloads the page by itself when a lost connection is back.
+function Failure({ error }: { error: unknown }) {
+  const { isSuccess, failureCount } = useGet('/setup/status', {}, { refetchInterval: 2_000 });
+  const [wasLost, setWasLost] = useState(false);
+  if (failureCount > 0 && !wasLost) setWasLost(true);
+  const isBack = wasLost && isSuccess && failureCount === 0;
+  useEffect(() => {
+    if (isBack) location.reload();
+  }, [isBack]);
+  return (
+    <Notice tone="danger" action={<Button onClick={() => location.reload()}>Reload</Button>}>
+      This page could not be shown: {errorMessage(error)}
+    </Notice>
+  );
 }

@@ -29,10 +29,12 @@ export async function openPage(t, browser, url, { session, viewport = wide } = {
   const errors = [];
   const page = await context.newPage();
   page.on('pageerror', (error) => errors.push(error));
-  // Rendering errors are caught by the error boundary, and React only logs them.
+  // Rendering errors are caught by the error boundary, and React only logs them. An area that cannot
+  // be loaded is one too, but tests cut the connection on purpose.
   page.on(
     'console',
-    (message) => /^\w*Error: /.test(message.text()) && errors.push(message.text()),
+    (message) =>
+      /^\w*Error: (?!Failed to fetch)/.test(message.text()) && errors.push(message.text()),
   );
   t.after(async () => {
     await context.close();

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 
 import { button, checkAppearance, dialog, field, fill, link, row, see } from './support/page.js';
+import { freePort } from './support/quorvane.js';
 import { standaloneFixture } from './support/standalone.js';
 import { eventually } from './support/wait.js';
 
@@ -106,4 +107,17 @@ test('a failed update check shows the reason', async (t) => {
   await see(page, (await fixture.bot.api('GET', '/version')).build_hash);
   await button(page, 'Check for updates').click();
   await see(page.getByRole('alert'), 'Update check failed');
+});
+
+test('the restart after a changed port names the new address', async (t) => {
+  const port = await freePort();
+  const page = await fixture.open(t, '/settings/web');
+  await field(page, 'Port').fill(`${port}`);
+  await button(page, 'Save').click();
+  await button(page, 'Restart now').click();
+  await checkAppearance(page, 'settings restart with a new port');
+  await button(dialog(page), 'Restart').click();
+  await eventually(() => fetch(`http://127.0.0.1:${port}`));
+  await link(page, `http://127.0.0.1:${port}`).click();
+  await see(page, 'Sign in to Quorvane');
 });

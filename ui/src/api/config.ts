@@ -45,8 +45,18 @@ export async function saveConfig(change: ConfigChange) {
   void queryClient.invalidateQueries({ queryKey: restartNeededKey });
 }
 
-// Whether the file differs from the running configuration.
+// Compares the file with the running configuration.
+function useConfigState() {
+  return useApiQuery(restartNeededKey, () => api.get<ConfigResponse>('/config')).data;
+}
+
 export function useIsRestartNeeded(): boolean {
-  const load = async () => (await api.get<ConfigResponse>('/config')).restart_needed;
-  return useApiQuery(restartNeededKey, load).data ?? false;
+  return useConfigState()?.restart_needed ?? false;
+}
+
+// The origin of this interface after a restart. A proxy's does not contain the port.
+export function useNextOrigin(): string {
+  const { config, saved } = useConfigState() ?? {};
+  if (!config || !saved) return location.origin;
+  return location.origin.replace(`:${config.web.port}`, `:${saved.web.port}`);
 }

@@ -1,5 +1,5 @@
 import { api } from '../api/client';
-import { dismissedReason, restartReason, useIsRestartNeeded } from '../api/config';
+import { dismissedReason, restartReason, useIsRestartNeeded, useNextOrigin } from '../api/config';
 import { useStore } from '../api/store';
 import { IconButton } from '../components/button';
 import { ConfirmButton } from '../components/confirm';
@@ -34,6 +34,7 @@ async function restart() {
 }
 
 export function RestartButton({ label, small }: { label: string; small?: boolean }) {
+  const origin = useNextOrigin();
   return (
     <ConfirmButton
       label={label}
@@ -44,6 +45,11 @@ export function RestartButton({ label, small }: { label: string; small?: boolean
       onConfirm={restart}
     >
       Quorvane stops for a few seconds; game servers keep running. You may have to sign in again.
+      {origin !== location.origin && (
+        <p>
+          Afterwards, open <a href={origin}>{origin}</a>.
+        </p>
+      )}
     </ConfirmButton>
   );
 }

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { Link } from 'wouter';
 
 import { api } from '../../api/client';
 import { useGet } from '../../api/queries';
@@ -17,6 +18,7 @@ interface RepositoryStatus {
   enabled: boolean;
   entry_count: number;
   last_refresh: string | null;
+  sources: string[];
 }
 
 interface RepositoryEntry {
@@ -40,6 +42,8 @@ export function Repository() {
     { q, limit: paging.limit, offset: paging.offset },
     { keepPrevious: true, refetchInterval },
   );
+  // The default sources are placeholders.
+  const hasSource = status?.sources.some((source) => !source.includes('.invalid/'));
   const refresh = () => api.post('/map-repo/refresh').then(() => setWasRefreshed(true));
 
   return (
@@ -56,7 +60,7 @@ export function Repository() {
       actions={
         <>
           <SearchBox label="Search files" />
-          {isAdmin && status?.enabled && (
+          {isAdmin && status?.enabled && hasSource && (
             <ActionButton
               action={refresh}
               success="The refresh has started. New files appear as they are found."
@@ -69,6 +73,12 @@ export function Repository() {
     >
       {status?.enabled === false && (
         <Notice tone="warning">The map repository is disabled in the settings.</Notice>
+      )}
+      {status?.enabled && !hasSource && (
+        <Notice tone="warning">
+          The map repository has no source yet.{' '}
+          {isAdmin && <Link to="~/settings/map-repository">Set one in the settings</Link>}
+        </Notice>
       )}
       <Query query={page}>
         {({ entries, total }) => (

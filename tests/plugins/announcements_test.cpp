@@ -205,6 +205,14 @@ TEST_F(Headshots, are_reset_on_map_change) {
     EXPECT_THAT(game.say(1, "!hs"), ElementsAre("tell 1 ^7No headshot data recorded yet"));
 }
 
+TEST(Headshotcounter, does_nothing_without_a_headshot) {
+    BotGame game{{{.name = "headshotcounter",
+                   .settings = Json{{"min_kills", 1}, {"ban_ratio", 0.0}, {"warn_ratio", 0.0}}}}};
+    game.join(1, "Rico");
+    game.join(2, "Ana");
+    EXPECT_THAT(game.play([](GameServer& server) { server.kill(1, 2); }), IsEmpty());
+}
+
 TEST(Headshotcounter, announces_nothing_when_the_interval_is_zero) {
     BotGame game{{{.name = "headshotcounter", .settings = Json{{"announce_interval", 0}}}}};
     game.join(1, "Rico");

@@ -64,7 +64,8 @@ void HeadshotCounterPlugin::count(const Event& event, const BotContext& bot) {
     } else {
         record.streak = 0;
     }
-    if (record.kills >= settings().min_kills) check_ratio(bot, killer, record);
+    if (record.headshots > 0 && record.kills >= settings().min_kills)
+        check_ratio(bot, killer, record);
 }
 
 void HeadshotCounterPlugin::check_ratio(const BotContext& bot, std::int64_t killer,

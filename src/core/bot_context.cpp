@@ -50,13 +50,24 @@ Delivery send_to_slot(const BotContext& bot, const Client& player, std::string_v
     return bot.rcon.execute(one_line(command), options_for(bot, player, priority));
 }
 
+// Delivery::answered unless the player is known to have left, or must be confirmed and is not.
+Delivery check_presence(const BotContext& bot, const Client& player) {
+    if (has_left(bot, player)) return Delivery::cancelled;
+    if (!bot.confirms_players) return Delivery::answered;
+    return bot.parser.confirm_player(cid_of(player), player.guid,
+                                     options_at_least(bot, Priority::penalty));
+}
+
 // The steps that kicks and bans share. `send` issues the commands with the given options.
 Delivery remove_player(const BotContext& bot, const Client& player, EventKey key,
                        std::string_view reason, const std::function<Delivery(SendOptions)>& send) {
-    if (has_left(bot, player)) {
-        log::info("Player has left the slot, not kicked",
-                  {{"cid", cid_of(player)}, {"player", player.name}, {"reason", reason}});
-        return Delivery::cancelled;
+    const Delivery presence = check_presence(bot, player);
+    if (const auto problem = kick_problem(presence)) {
+        log::info("Player not kicked", {{"cid", cid_of(player)},
+                                        {"player", player.name},
+                                        {"reason", reason},
+                                        {"problem", *problem}});
+        return presence;
     }
     const std::optional<std::int64_t> slot = slot_number(cid_of(player));
     if (slot &&
@@ -119,6 +130,12 @@ BanResult remove_banned_player(const BotContext& bot, const Client& player, bool
 
 }  // namespace
 
+std::optional<std::string_view> kick_problem(Delivery delivery) {
+    if (delivery == Delivery::answered) return std::nullopt;
+    if (delivery == Delivery::cancelled) return player_left;
+    return "no reply from the game server";
+}
+
 BotContext BotContext::queued(Priority priority) const {
     BotContext copy = *this;
     copy.send_options = {.priority = priority, .wait = false, .batch = ++last_batch};
@@ -131,14 +148,20 @@ BotContext BotContext::waiting() const {
     return copy;
 }
 
+BotContext BotContext::confirming() const {
+    BotContext copy = *this;
+    copy.confirms_players = true;
+    return copy;
+}
+
 Client BotContext::player_in_slot(std::string_view cid) const {
     Client player = clients.get_by_cid(cid).value_or(Client());
     player.cid = cid;
     return player;
 }
 
-std::optional<Client> BotContext::player_with_guid(const std::string& guid,
-                                                   std::string_view cid) const {
+std::optional<Client> BotContext::find_player(std::string_view cid, const std::string& guid) const {
+    if (guid.empty()) return clients.get_by_cid(cid);
     std::optional<Client> found;
     for (const Client& player : clients.get_all()) {
         if (player.guid != guid || has_left(*this, player)) continue;

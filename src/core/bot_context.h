@@ -23,6 +23,11 @@ struct BotControls {
     std::function<void()> reload_settings;  // reloads the plugin settings from the file
 };
 
+inline constexpr std::string_view player_left = "the player left before the command was sent";
+
+// Why a player was not kicked; nullopt for Delivery::answered.
+std::optional<std::string_view> kick_problem(Delivery delivery);
+
 struct BanResult {
     // False when the player has no database id or the store failed: they were only kicked.
     bool stored = false;
@@ -50,6 +55,8 @@ struct BotContext {
     std::function<void()> rebuild = {};
     BotControls controls = {};
     SendOptions send_options = {};
+    // Whether the game server must confirm who is in a slot before a kick or ban is sent.
+    bool confirms_players = false;
 
     // A copy whose commands are queued without waiting, as a new batch that keeps its order.
     // Messages get the given priority; other commands at least Priority::normal.
@@ -57,13 +64,18 @@ struct BotContext {
     // A copy that waits for the outcome of its commands.
     BotContext waiting() const;
 
+    // A copy for kicks and bans that name a player from a list. The list can be older than the
+    // game, and the game log can be missing or late, so these first ask the game server who is in
+    // the slot. If it does not confirm the player, nobody is kicked, but a ban is still stored.
+    BotContext confirming() const;
+
     // The slot's player, as the target of an action. For a slot that is not in the table only `cid`
     // is set, and the action is sent without the slot check.
     Client player_in_slot(std::string_view cid) const;
-    // The player with that GUID, as the target of a kick or ban: in slot `cid`, else in any other.
-    // One who has left has no `cid`, so a ban is only stored. nullopt for a GUID that the bot has
-    // never seen. Throws StorageError.
-    std::optional<Client> player_with_guid(const std::string& guid, std::string_view cid) const;
+    // The target of a kick or ban that names a player from a list: the one with that GUID, in slot
+    // `cid` or else in any other, or without a GUID the one in slot `cid`. One who has left has no
+    // `cid`, so a ban is only stored. nullopt when no such player is known. Throws StorageError.
+    std::optional<Client> find_player(std::string_view cid, const std::string& guid) const;
 
     void say(std::string_view text) const;
     void message(const Client& player, std::string_view text) const;

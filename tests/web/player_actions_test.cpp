@@ -90,16 +90,39 @@ TEST_F(PlayerActions, send_nothing_to_a_slot_that_the_log_shows_as_vacated) {
 
 TEST_F(PlayerActions, a_guid_spares_the_newcomer_in_the_slot_of_a_player_who_has_left) {
     const Storage::Id gone = app_.storage->save_client(Client("GONE", "Cheater"));
-    for (const std::string body : {R"({"guid": "GONE"})", R"({"guid": "NEVER_SEEN"})"}) {
-        EXPECT_EQ(error_of(act("3/kick", body)),
-                  "500 Kick failed: the player left before the command was sent");
+    EXPECT_EQ(error_of(act("3/kick", R"({"guid": "GONE"})")),
+              "500 Kick failed: the player left before the command was sent");
+    EXPECT_EQ(act("3/ban", R"({"guid": "GONE"})").body, R"({"kicked":false,"status":"ok"})");
+    app_.server.join(4, {.name = "Unknown to the bot"});
+    for (const std::string action : {"kick", "ban"}) {
+        EXPECT_EQ(error_of(act("3/" + action, R"({"guid": "NEVER_SEEN"})")),
+                  "404 Player not found");
+        EXPECT_EQ(error_of(act("4/" + action)), "404 Player not found");
     }
-    EXPECT_EQ(error_of(act("3/ban", R"({"guid": "NEVER_SEEN"})")), "404 Player not found");
-    EXPECT_EQ(act("3/ban", R"({"guid": "GONE"})").status, 200);
 
     EXPECT_TRUE(app_.storage->is_banned(gone));
     EXPECT_FALSE(app_.storage->is_banned(player_.id));
     EXPECT_THAT(app_.server.commands(), IsEmpty());
+}
+
+TEST_F(PlayerActions, without_log_lines_the_game_server_tells_who_is_in_the_slot) {
+    app_.server.join(3, {.name = "Newcomer", .guid = "GUID2"});
+    EXPECT_EQ(error_of(act("3/kick")),
+              "500 Kick failed: the player left before the command was sent");
+    EXPECT_EQ(act("3/ban").body, R"({"kicked":false,"status":"ok"})");
+    EXPECT_TRUE(app_.storage->is_banned(player_.id));
+
+    app_.server.join(3, {.name = "Rico", .guid = "GUID1"});
+    app_.server.ignore("dumpuser");
+    EXPECT_EQ(error_of(act("3/kick")), "500 Kick failed: no reply from the game server");
+    EXPECT_EQ(error_of(act("3/ban", R"({"duration": 30})")),
+              "500 The ban is stored, but the kick failed: no reply from the game server");
+    EXPECT_FALSE(app_.storage->get_penalties(player_.id, PenaltyType::TempBan).empty());
+    EXPECT_THAT(app_.server.kicked_guids(), IsEmpty());
+
+    app_.server.stop_ignoring();
+    app_.server.join(3, {.guid = "GUID1", .forged_keys = R"(\cl_guid \GUID2)"});
+    EXPECT_EQ(act("3/kick").status, 200) << "a forged key protects nobody";
 }
 
 TEST_F(PlayerActions, a_guid_finds_the_player_in_the_named_slot_first_and_then_in_any) {

@@ -104,6 +104,17 @@ PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs) {
     return player;
 }
 
+bool has_guid(std::string_view reply, std::string_view guid) {
+    bool has_other = false;
+    for (const std::string_view line : lines(reply)) {
+        const auto entry = read_entry(line);
+        if (!entry || entry->key != "cl_guid") continue;
+        if (entry->value == guid) return true;
+        has_other = true;
+    }
+    return guid.empty() && !has_other;
+}
+
 UserInfo read_userinfo(const Event& event) {
     if (!event.text()) return {};
     try {

@@ -95,6 +95,14 @@ std::vector<std::string> UrbanTerrorParser::get_player_list() const {
     return slots;
 }
 
+Delivery UrbanTerrorParser::confirm_player(std::string_view cid, std::string_view guid,
+                                           SendOptions options) const {
+    const RconReply reply =
+        rcon_.send(fmt::format("dumpuser {}", checked_slot(cid)), std::move(options));
+    if (!reply.answered) return Delivery::unanswered;
+    return has_guid(reply.text, guid) ? Delivery::answered : Delivery::cancelled;
+}
+
 void UrbanTerrorParser::say(std::string_view message, SendOptions options) const {
     rcon_.execute(fill(commands_.say, {{"%(message)s", chat_argument(message)}}),
                   std::move(options));

@@ -12,35 +12,36 @@
 namespace qv::sync {
 namespace {
 
+// The master does not learn the outcome, so whatever went wrong must at least be logged.
+void require_kicked(Delivery kick) {
+    if (const auto problem = kick_problem(kick)) throw Error("nobody was kicked: {}", *problem);
+}
+
 // The game server keeps no bans.
-void require_stored(const BanResult& ban) {
+void require_banned(const BanResult& ban) {
     if (!ban.stored) throw Error("the ban was not stored, so the player can come back");
+    require_kicked(ban.kick);
 }
 
 struct ActionRunner {
-    const BotContext& bot;
+    const BotContext bot;
     std::string_view update_url;
 
-    // Throws for a slot that is not in the player table: a newcomer may have taken it.
     Client target(const std::string& cid, const std::optional<std::string>& guid) const {
-        if (guid && !guid->empty()) {
-            if (auto player = bot.player_with_guid(*guid, cid)) return *std::move(player);
-            throw Error("no player has the GUID {}", *guid);
-        }
-        if (auto player = bot.clients.get_by_cid(cid)) return *std::move(player);
-        throw Error("no player is known in slot {}", cid);
+        if (auto player = bot.find_player(cid, guid.value_or(""))) return *std::move(player);
+        throw Error("no player is known in slot {} with GUID '{}'", cid, guid.value_or(""));
     }
 
     void operator()(const remote::Rcon& action) const { bot.write(action.command); }
     void operator()(const remote::Kick& action) const {
-        bot.kick(target(action.cid, action.guid), action.reason);
+        require_kicked(bot.kick(target(action.cid, action.guid), action.reason));
     }
     void operator()(const remote::Ban& action) const {
-        require_stored(bot.ban(target(action.cid, action.guid), action.reason));
+        require_banned(bot.ban(target(action.cid, action.guid), action.reason));
     }
     void operator()(const remote::TempBan& action) const {
         const auto minutes = static_cast<std::uint32_t>(action.duration_minutes);
-        require_stored(bot.temp_ban(target(action.cid, action.guid), action.reason, minutes));
+        require_banned(bot.temp_ban(target(action.cid, action.guid), action.reason, minutes));
     }
     void operator()(const remote::Unban&) const {}
     void operator()(const remote::Say& action) const {
@@ -68,7 +69,7 @@ void react(const SyncMessage& message, const BotContext& bot, std::string_view u
     if (const auto* command = std::get_if<message::Command>(&message)) {
         log::info("Received remote command from master", {{"id", command->command_id}});
         try {
-            std::visit(ActionRunner{bot, update_url}, command->action);
+            std::visit(ActionRunner{bot.confirming(), update_url}, command->action);
         } catch (const std::exception& error) {
             log::warn("Remote command failed",
                       {{"id", command->command_id}, {"error", error.what()}});

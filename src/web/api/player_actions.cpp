@@ -38,35 +38,18 @@ std::string checked_slot(std::string_view cid) {
     return std::to_string(*slot);
 }
 
-// nullopt for a GUID that the bot has never seen.
-std::optional<Client> find_target(const BotContext& bot, const std::string& slot,
-                                  const PlayerActionBody& body) {
-    const std::string guid = body.guid.value_or("");
-    return guid.empty() ? bot.player_in_slot(slot) : bot.player_with_guid(guid, slot);
-}
-
-constexpr std::string_view player_left = "the player left before the command was sent";
-
-// Why a kick is not confirmed; nullopt when it is.
-std::optional<std::string_view> kick_problem(Delivery delivery) {
-    if (delivery == Delivery::answered) return std::nullopt;
-    if (delivery == Delivery::cancelled) return player_left;
-    return "no reply from the game server";
-}
-
 Response kick_player(const Call& call) {
     const std::string cid = call.path.text("cid");
     const auto body = call.body<PlayerActionBody>();
     const std::string slot = checked_slot(cid);
     const std::string reason = body.reason.value_or("Kicked by admin");
 
-    const BotContext& bot = call.bot();
-    const auto target = find_target(bot, slot, body);
-    if (!target) throw Failure(500, "Kick failed: {}", player_left);
-    if (const auto problem = kick_problem(bot.kick(*target, reason))) {
+    const BotContext bot = call.bot().confirming();
+    const Client target = or_404(bot.find_player(slot, body.guid.value_or("")), "Player not found");
+    if (const auto problem = kick_problem(bot.kick(target, reason))) {
         throw Failure(500, "Kick failed: {}", *problem);
     }
-    call.audit("kick", "Kicked player cid={} reason={}", target->cid.value_or(slot), reason);
+    call.audit("kick", "Kicked player cid={} reason={}", target.cid.value_or(slot), reason);
     return ok();
 }
 
@@ -76,8 +59,8 @@ Response ban_player(const Call& call) {
     const std::string slot = checked_slot(cid);
     const std::string reason = body.reason.value_or("Banned by admin");
 
-    const BotContext& bot = call.bot();
-    const Client target = or_404(find_target(bot, slot, body), "Player not found");
+    const BotContext bot = call.bot().confirming();
+    const Client target = or_404(bot.find_player(slot, body.guid.value_or("")), "Player not found");
     const BanResult result =
         body.duration ? bot.temp_ban(target, reason, *body.duration) : bot.ban(target, reason);
     if (!result.stored) throw Failure(500, "The ban could not be stored: the player can come back");
@@ -89,7 +72,7 @@ Response ban_player(const Call& call) {
         throw Failure(500, "The ban is stored, but the kick failed: {}",
                       *kick_problem(result.kick));
     }
-    return ok();
+    return json({{"kicked", result.kick == Delivery::answered}, {"status", "ok"}});
 }
 
 Response message_player(const Call& call) {

@@ -65,10 +65,12 @@ export function PlayerActionsDialog({ player, hasLeft, onClose }: Props) {
     setRunning(noun);
     setError('');
     try {
-      await action();
+      // Only a standalone bot's answer to a ban has `kicked`.
+      const result = (await action()) as { kicked?: boolean } | null;
+      const absence = result?.kicked === false ? ' Nobody was kicked: the player has left.' : '';
       toast(
         outcome && !isManaged
-          ? `${name} was ${outcome}.`
+          ? `${name} was ${outcome}.${absence}`
           : `${name}: the ${noun} was sent${isManaged ? ' to the bot' : ''}.`,
       );
       onClose();

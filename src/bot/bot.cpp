@@ -115,6 +115,7 @@ void Bot::serve(const std::function<void()>& on_players_loaded) {
     while (!is_open) {
         // The log is opened first, so that a player who joins during the sync is not missed.
         is_open = game_log.open();
+        game_.change([&](Game& game) { game.follows_log = is_open; });
         synchronize(context_, wording_);
         on_players_loaded();
         if (!is_open && !sleep_for(std::chrono::seconds(60), stop_.get_token())) return;

@@ -18,6 +18,11 @@ constexpr IdentifyOptions promotion{"Poller: get_client_by_guid failed while pro
                                     "Poller: failed to promote empty-guid client",
                                     "Poller: failed to save client"};
 
+// The name counts too: without the log, a rename is not reported either.
+bool is_same_connection(const StatusPlayer& a, const StatusPlayer& b) {
+    return a.slot == b.slot && a.address == b.address && a.name == b.name;
+}
+
 // Every step is repeated at a later tick, so its errors are only logged at DEBUG.
 void try_step(const std::function<void()>& step) {
     try {
@@ -53,9 +58,14 @@ void Poller::tick(std::uint64_t number, const std::stop_token& stop) {
 
 void Poller::poll_status() {
     // Taken first: the reply says nothing about players who join after the query.
-    const std::vector<Client> players = bot_.clients.get_all();
+    std::vector<Client> players = bot_.clients.get_all();
     const std::string reply = bot_.rcon.send("status", bot_.send_options).text;
     const std::vector<StatusPlayer> rows = read_status(reply);
+    const bool follows_log = bot_.game.read([](const Game& game) { return game.follows_log; });
+    if (!follows_log && has_status_header(reply)) {
+        update_listed(rows);
+        players = bot_.clients.get_all();
+    }
     for (const Client& player : players) {
         const auto row = std::ranges::find(rows, *player.cid, &StatusPlayer::slot);
         if (row != rows.end()) {
@@ -64,6 +74,16 @@ void Poller::poll_status() {
             remove_if_not_reconnected(player);
         }
     }
+}
+
+void Poller::update_listed(const std::vector<StatusPlayer>& rows) {
+    std::vector<StatusPlayer> newcomers = rows;
+    std::erase_if(newcomers, [&](const StatusPlayer& row) {
+        return std::ranges::any_of(
+            listed_, [&](const StatusPlayer& known) { return is_same_connection(row, known); });
+    });
+    update_players(bot_, rows, newcomers);
+    listed_ = rows;
 }
 
 void Poller::check_present_player(const Client& player, const StatusPlayer& row) {
@@ -84,7 +104,9 @@ void Poller::check_present_player(const Client& player, const StatusPlayer& row)
         bot_.clients.update_same(*player.cid, player.serial,
                                  [&](Client& live) { live.banned = is_banned; });
     }
-    if (is_banned && player.ip && player.ip == ip_address(row.ip())) {
+    // The table can still have a banned player whose slot is someone else's by now.
+    if (is_banned && bot_.parser.confirm_player(*player.cid, player.guid, bot_.send_options) ==
+                         Delivery::answered) {
         kick_banned_player(bot_.queued(Priority::penalty), player);
     }
 }

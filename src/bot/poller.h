@@ -12,8 +12,8 @@ namespace qv {
 
 // Polls the game server for what its log does not report: scores, pings, accounts, gear and server
 // variables. It also repairs what the event handler missed: it stores players who have no database
-// id yet, kicks banned players, and removes players lost in a server crash. It never adds a player
-// to the table.
+// id yet, kicks banned players, and removes players lost in a server crash. Only while no log is
+// followed does it add players to the table, and remove those who left.
 class Poller {
 public:
     // `publish` gets "EVT_CLIENT_AUTH" for a player who was identified late. It may block.
@@ -26,6 +26,7 @@ public:
 
 private:
     void poll_status();
+    void update_listed(const std::vector<StatusPlayer>& rows);
     void check_present_player(const Client& player, const StatusPlayer& row);
     void remove_if_not_reconnected(const Client& player);
     void refresh_player(const Client& player);
@@ -33,6 +34,7 @@ private:
 
     BotContext bot_;  // sends with Priority::poll
     std::function<void(Event)> publish_;
+    std::vector<StatusPlayer> listed_;  // at the last update_listed()
 };
 
 }  // namespace qv

@@ -23,7 +23,7 @@ constexpr IdentifyOptions sync_options{"Startup sync: get_client_by_guid failed"
 // later. Nothing when the reply has no GUID, as for the game's bots.
 std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& row) {
     try {
-        const RconReply reply = bot.rcon.send("dumpuser " + row.slot);
+        const RconReply reply = bot.rcon.send("dumpuser " + row.slot, bot.send_options);
         if (!reply.answered) throw Error("no answer");
         PlayerInfo info = read_player_info(row.slot, reply.text);
         if (info.guid.empty()) return std::nullopt;
@@ -38,7 +38,11 @@ std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& r
 void register_player(const BotContext& bot, const StatusPlayer& row) {
     const std::uint64_t log_position = bot.clients.slots()->position();
     std::optional<PlayerInfo> info = query_row(bot, row);
-    if (!info) return;
+    if (!info) {
+        // One of the game's bots may have taken a player's slot.
+        if (log_position == 0) remove_player(bot, row.slot);
+        return;
+    }
 
     IdentifyOptions options = sync_options;
     const std::optional<Client> known = bot.clients.get_by_cid(row.slot);
@@ -63,7 +67,7 @@ void register_player(const BotContext& bot, const StatusPlayer& row) {
 
 // Whether the server confirms that the slot is empty.
 bool is_slot_empty(const BotContext& bot, const std::string& cid) {
-    const RconReply reply = bot.rcon.send("dumpuser " + cid);
+    const RconReply reply = bot.rcon.send("dumpuser " + cid, bot.send_options);
     const PlayerInfo info = read_player_info(cid, reply.text);
     return reply.answered && info.name.empty() && !info.is_name_ambiguous;
 }
@@ -77,28 +81,26 @@ void remove_absent_players(const BotContext& bot, const std::vector<StatusPlayer
 }
 
 bool load_players(const BotContext& bot) {
-    std::vector<StatusPlayer> present;
     try {
-        const RconReply reply = bot.rcon.send("status");
+        const RconReply reply = bot.rcon.send("status", bot.send_options);
         if (!reply.answered) {
             log::warn("Startup sync: the game server does not answer",
                       {{"hint", "check the address, the port and rcon_password of [server]"}});
             return false;
         }
-        present = read_status(reply.text);
-        remove_absent_players(bot, present);
+        const std::vector<StatusPlayer> listed = read_status(reply.text);
+        log::info("Startup sync: found players from RCON status", {{"count", listed.size()}});
+        update_players(bot, listed, listed);
+        return true;
     } catch (const std::exception& error) {
         log::error("Startup sync: RCON status query failed", {{"error", error.what()}});
         return false;
     }
-    log::info("Startup sync: found players from RCON status", {{"count", present.size()}});
-    for (const StatusPlayer& row : present) register_player(bot, row);
-    return true;
 }
 
 void load_teams(const BotContext& bot) {
     try {
-        const RconReply reply = bot.rcon.send("players");
+        const RconReply reply = bot.rcon.send("players", bot.send_options);
         if (!reply.answered) return;
         for (const PlayerTeam& player : read_player_teams(reply.text)) {
             bot.clients.update(player.slot, [&](Client& found) { found.team = player.team; });
@@ -127,9 +129,15 @@ void load_server_info(const BotContext& bot, const BotWording& wording) {
 
 bool synchronize(const BotContext& bot, const BotWording& wording) {
     const bool has_players = load_players(bot);
-    load_teams(bot);
     load_server_info(bot, wording);
     return has_players;
+}
+
+void update_players(const BotContext& bot, const std::vector<StatusPlayer>& listed,
+                    const std::vector<StatusPlayer>& newcomers) {
+    remove_absent_players(bot, listed);
+    for (const StatusPlayer& row : newcomers) register_player(bot, row);
+    if (!newcomers.empty()) load_teams(bot);
 }
 
 bool refresh_server_info(const BotContext& bot) {

@@ -26,6 +26,8 @@ struct Game {
     Time map_start_time = now();
     Time round_start_time = map_start_time;
     std::uint32_t round_number = 0;
+    // Whether the bot reads the game log. Without it there are no events from the game.
+    bool follows_log = false;
 };
 
 using GameState = Guarded<Game>;

@@ -16,6 +16,11 @@ using testing::IsEmpty;
 
 class Polling : public testing::Test, protected test::BotParts {
 protected:
+    Polling() { set_follows_log(true); }
+
+    void set_follows_log(bool follows_log) {
+        game.change([&](Game& state) { state.follows_log = follows_log; });
+    }
     // A player who connected while the server was silent.
     void connect_unknown(const std::string& cid) {
         Client player;
@@ -124,7 +129,7 @@ TEST_F(Polling, startup_loads_the_connected_players) {
     EXPECT_THAT(take_seen(), IsEmpty()) << "they are added silently";
 }
 
-TEST_F(Polling, kicks_a_banned_player_only_while_the_slot_has_his_address) {
+TEST_F(Polling, kicks_a_banned_player_but_not_his_successor_from_the_same_address) {
     Penalty ban;
     ban.penalty_type = PenaltyType::Ban;
     ban.client_id = store("GUID1", 0);
@@ -136,12 +141,52 @@ TEST_F(Polling, kicks_a_banned_player_only_while_the_slot_has_his_address) {
         rcon.flush(Priority::poll, std::chrono::seconds(30));
     };
 
-    server.join(3, {.guid = "GUID2", .ip = "10.0.0.6"});
+    server.join(3, {.guid = "GUID2", .ip = "10.0.0.5"});
     poll();
     EXPECT_THAT(server.kicked_guids(), IsEmpty());
     server.join(3, {.guid = "GUID1", .ip = "10.0.0.5"});
     poll();
     EXPECT_THAT(server.kicked_guids(), ElementsAre("GUID1"));
+}
+
+TEST_F(Polling, updates_the_player_list_while_no_log_is_followed) {
+    set_follows_log(false);
+    Penalty ban;
+    ban.penalty_type = PenaltyType::Ban;
+    ban.client_id = store("BANNED", 0);
+    storage->save_penalty(ban);
+    const auto join_engine_bot = [&](int slot) {
+        server.join(slot, {.name = "Cheetah"});
+        server.change_guid(slot, "");
+    };
+    const auto guids = [&] {
+        std::vector<std::string> found;
+        for (const Client& player : clients.get_all()) {
+            found.push_back(*player.cid + " " + player.guid);
+        }
+        return found;
+    };
+
+    server.join(1, {.name = "Rico", .guid = "GUID1"});
+    server.join(2, {.name = "Ana", .guid = "GUID2", .team = Team::Red});
+    join_engine_bot(3);
+    poller_.tick(1);
+    EXPECT_THAT(guids(), ElementsAre("1 GUID1", "2 GUID2"));
+    EXPECT_EQ(clients.get_by_cid("2").value().team, Team::Red);
+    const std::size_t queries = server.commands("dumpuser").size();
+    poller_.tick(2);
+    EXPECT_EQ(server.commands("dumpuser").size(), queries) << "nobody has joined or left";
+
+    server.join(1, {.name = "Newcomer", .guid = "GUID4"});
+    join_engine_bot(2);
+    server.leave(3);
+    server.join(4, {.name = "Back again", .guid = "BANNED"});
+    poller_.tick(4);
+    rcon.flush(Priority::poll, std::chrono::seconds(30));
+    EXPECT_THAT(server.kicked_guids(), ElementsAre("BANNED"));
+    server.leave(1);
+    poller_.tick(5);
+    EXPECT_THAT(guids(), IsEmpty());
 }
 
 TEST_F(Polling, stores_a_player_under_his_first_guid_after_a_store_error) {

@@ -35,6 +35,7 @@ BotGame::BotGame(std::vector<PluginConfig> entries)
       handler_(
           bot, plugins, [this](const Event& event) { forwarded.push_back(event); },
           [this] { return queue_.empty() ? std::nullopt : std::optional(queue_.front()); }) {
+    state.change([](Game& game) { game.follows_log = true; });
     for (auto& plugin : make_plugins()) {
         const std::string& name = plugin->info().name;
         const bool has_entry =

@@ -27,10 +27,11 @@ TEST(GameRoutes, report_the_game_status) {
         game.round_start_time = from_unix_seconds(1'750'000'060);
         game.max_clients = 16;
     });
-    EXPECT_EQ(app.as("viewer").get("/api/v1/server/status").body,
-              R"({"game_name":"iourt43","game_type":null,"hostname":null,"map_name":"ut4_casa",)"
-              R"("map_time_start":"2025-06-15T15:06:40Z","max_clients":16,"player_count":1,)"
-              R"("round_time_start":"2025-06-15T15:07:40Z"})");
+    EXPECT_EQ(
+        app.as("viewer").get("/api/v1/server/status").body,
+        R"({"follows_log":false,"game_name":"iourt43","game_type":null,"hostname":null,"map_name":"ut4_casa",)"
+        R"("map_time_start":"2025-06-15T15:06:40Z","max_clients":16,"player_count":1,)"
+        R"("round_time_start":"2025-06-15T15:07:40Z"})");
 }
 
 TEST(GameRoutes, forward_commands_to_the_game_server) {

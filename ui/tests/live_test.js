@@ -197,6 +197,24 @@ test('a wrong RCON password is named, with a link to the settings', async (t) =>
   await field(page, 'RCON password').waitFor();
 });
 
+test('administrators learn that the game log is missing', async (t) => {
+  const game = await Game.start();
+  const bot = new Quorvane();
+  t.after(() => Promise.all([bot.stop(), game.stop()]));
+  await bot.start({ game, tables: { server: { game_log: '/missing/games.log' } } });
+  const page = await fixture.open(t, '/live', { origin: bot.url, session: bot.session });
+  await see(page, 'The bot does not read the game log');
+  await checkAppearance(page, 'live without game log');
+
+  game.play('join 3 red Rico');
+  await button(page, 'Manage Rico').click();
+  await page.route('**/players', () => {}); // the page keeps showing Rico
+  game.play('leave 3');
+  await eventually(async () => (await bot.api('GET', '/players')).players.length === 0);
+  await button(page, 'Ban permanently').click();
+  await see(page, 'Rico was banned permanently. Nobody was kicked: the player has left.');
+});
+
 test('a failure is shown even if its dialog was closed in the meantime', async (t) => {
   await fixture.join(11, 'red', 'Slow');
   const page = await fixture.open(t, '/live');

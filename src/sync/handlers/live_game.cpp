@@ -40,7 +40,8 @@ response::LiveStatus handle(const request::GetLiveStatus&, HandlerContext& conte
             .hostname = unless_empty(game.hostname),
             .player_count = static_cast<std::uint32_t>(players.size()),
             .max_clients = game.max_clients.value_or(0),
-            .players = std::move(players)};
+            .players = std::move(players),
+            .extra = {{"follows_log", game.follows_log}}};
 }
 
 response::Players handle(const request::GetPlayers&, HandlerContext& context) {
@@ -60,7 +61,7 @@ response::Ok handle(const request::MutePlayer& request, HandlerContext& context)
     with_error_prefix("RCON mute failed", [&] {
         const Client player = bot.player_in_slot(request.cid);
         if (bot.execute_on(player, "mute " + request.cid) == Delivery::cancelled) {
-            throw Error("the player left before the command was sent");
+            throw Error("{}", player_left);
         }
     });
     return {"Muted " + request.cid};

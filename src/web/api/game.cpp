@@ -30,7 +30,8 @@ Response server_status(const Call& call) {
     if (call.app.bot_context == nullptr) return json({{"error", "Not available in master mode"}});
     const BotContext& bot = call.bot();
     const Game game = bot.game.get();
-    return json({{"game_name", game.game_name},
+    return json({{"follows_log", game.follows_log},
+                 {"game_name", game.game_name},
                  {"game_type", or_null(game.game_type)},
                  {"hostname", or_null(game.hostname)},
                  {"map_name", or_null(game.map_name)},

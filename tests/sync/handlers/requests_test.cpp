@@ -138,7 +138,7 @@ TEST_F(Requests, report_the_live_game) {
         record::to_json(ask<response::LiveStatus>(request::GetLiveStatus{})),
         R"({"map":"ut4_casa","player_count":1,"max_clients":0,"players":[{"cid":"3",)"
         R"("name":"Rico","guid":"GUID","team":"Red","score":0,"ping":0,"db_id":0,"level":4}],)"
-        R"("extra":null})");
+        R"("extra":{"follows_log":false}})");
 }
 
 TEST_F(Requests, save_find_and_parse_a_config_file) {

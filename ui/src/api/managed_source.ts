@@ -16,6 +16,7 @@ interface LiveStatus {
   map?: string;
   game_type?: string;
   max_clients: number;
+  extra?: { follows_log: boolean } | null; // null from an older bot
   players: {
     cid: string;
     name: string;
@@ -39,6 +40,7 @@ async function live(base: string): Promise<LiveState> {
     map: status.map ?? null,
     gameType: status.game_type ?? null,
     maxClients: status.max_clients || null,
+    followsLog: status.extra?.follows_log ?? true,
     players: status.players.map(({ cid, name, guid, team, score, ping, level }) => ({
       cid,
       guid: guid ?? '',

@@ -35,6 +35,7 @@ export interface LiveState {
   map: string | null;
   gameType: string | null;
   maxClients: number | null;
+  followsLog: boolean; // false: the bot gets no events from the game
   players: LivePlayer[];
 }
 

@@ -15,6 +15,7 @@ import type {
 } from './types';
 
 interface Status {
+  follows_log: boolean;
   hostname: string | null;
   map_name: string | null;
   game_type: string | null;
@@ -46,6 +47,7 @@ async function live(): Promise<LiveState> {
     map: status.map_name,
     gameType: status.game_type,
     maxClients: status.max_clients,
+    followsLog: status.follows_log,
     players: players.map(
       ({ id, cid, guid, name, current_name, team, score, ping, group_bits }) => ({
         cid,

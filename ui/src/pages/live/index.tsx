@@ -7,7 +7,7 @@ import { Button } from '../../components/button';
 import { Log } from '../../components/log';
 import { gameTypeName } from '../../components/game_types';
 import { Page, Panel } from '../../components/page';
-import { Notice } from '../../components/states';
+import { Notice, type Tone } from '../../components/states';
 import { ChangeMapDialog } from '../maps/change_map';
 import { Totals } from '../statistics/totals';
 import { Chat } from './chat';
@@ -93,18 +93,19 @@ function summary({ map, gameType, players, maxClients }: LiveState): string {
   return [map, gameType && gameTypeName(gameType), `${count} players`].filter(Boolean).join(' · ');
 }
 
-function GameNotice({ children }: { children: ReactNode }) {
+function GameNotice({ tone = 'danger', children }: { tone?: Tone; children: ReactNode }) {
   const { serverId } = useServerSource();
   const settings = serverId === null ? '~/settings/server' : `~/servers/${serverId}/settings`;
   const isAdmin = useIsAdmin();
   return (
-    <Notice tone="danger">
+    <Notice tone={tone}>
       {children} {isAdmin && <Link to={settings}>Check the settings</Link>}
     </Notice>
   );
 }
 
 function ConnectionNotice({ live }: { live: Live }) {
+  const isAdmin = useIsAdmin();
   if (live.state.error?.message.includes('bot not fully initialised')) {
     return <GameNotice>The bot is starting, or waits for a usable configuration.</GameNotice>;
   }
@@ -127,6 +128,14 @@ function ConnectionNotice({ live }: { live: Live }) {
       <GameNotice>
         The bot cannot query the game server, so what you see may be out of date. Reason:{' '}
         {live.gameProblem.replace(/\.?$/, '.')}
+      </GameNotice>
+    );
+  }
+  if (isAdmin && live.state.data?.followsLog === false) {
+    return (
+      <GameNotice tone="warning">
+        The bot does not read the game log, so it sees no chat and no kills, and chat commands,
+        statistics and most plugins do not work.
       </GameNotice>
     );
   }

@@ -1,6 +1,6 @@
-#include "base/directory_lock.h"
 #include "base/error.h"
 #include "base/file.h"
+#include "base/file_lock.h"
 #include "config/config.h"
 #include "config/rewrite_error.h"
 #include "config/toml_text.h"
@@ -26,7 +26,7 @@ bool rewrite_config(const std::filesystem::path& path, const std::function<void(
     const std::filesystem::path file = std::filesystem::canonical(path, error);
     if (error) throw RewriteError(Read, system_error_text(error.value()));
 
-    const Descriptor lock = run_step(Read, [&] { return lock_directory(file.parent_path()); });
+    const Descriptor lock = run_step(Read, [&] { return lock_for_replacement(file); });
     const std::string old_text = run_step(Read, [&] { return read_file(file); });
     Json document = run_step(Parse, [&] { return parse_toml_document(old_text); });
     const std::string unchanged = toml_text(document);

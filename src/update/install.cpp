@@ -5,7 +5,7 @@
 #include <system_error>
 
 #include "base/critical_section.h"
-#include "base/directory_lock.h"
+#include "base/file_lock.h"
 #include "base/log.h"
 #include "base/process.h"
 #include "base/temporary_file.h"
@@ -103,7 +103,7 @@ void install_update(const PlatformBinary& target, const std::stop_token& stop,
     auto stage = InstallError::Stage::Download;
     try {
         const CriticalSection critical;
-        const Descriptor lock = lock_directory(executable.parent_path(), stop);
+        const Descriptor lock = lock_for_replacement(executable, stop);
         if (has_digest(executable, target.sha256)) {
             log::info("The offered build is already installed", {{"path", executable.string()}});
             return;

@@ -8,6 +8,7 @@
 #include "base/build_id.h"
 #include "base/file.h"
 #include "base/log.h"
+#include "config/config.h"
 #include "net/sha256.h"
 #include "support/update_server.h"
 
@@ -68,6 +69,22 @@ TEST_F(Update, skips_the_download_when_another_process_installed_the_build) {
     fs::copy_file(release_, executable_, fs::copy_options::overwrite_existing);
     target.url += "-missing";
     EXPECT_NO_THROW(install_update(target, {}, executable_));
+}
+
+TEST_F(Update, does_not_delay_a_change_of_the_configuration_beside_the_executable) {
+    const fs::path config = bin_ / "quorvane.toml";
+    replace_file(config, R"(
+quorvane = {bot_name = "b", database = "sqlite://:memory:", logfile = ""}
+server = {public_ip = "127.0.0.1", port = 1, rcon_password = "x"}
+)");
+    const net::HttpServer server(
+        {.name = "download", .address = "127.0.0.1:0"}, [&](const net::Request&) {
+            rewrite_config(config, [](Json& file) { file["quorvane"]["bot_name"] = "renamed"; });
+            return net::Response{404, "", ""};
+        });
+    const std::string url = fmt::format("http://127.0.0.1:{}", server.port());
+    EXPECT_THROW(install_update({url, std::string(64, '0')}, {}, executable_), InstallError);
+    EXPECT_THAT(read_file(config), HasSubstr("renamed"));
 }
 
 TEST_F(Update, keeps_the_old_build_when_the_download_is_bad) {

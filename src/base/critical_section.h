@@ -9,7 +9,8 @@ namespace qv {
 // that began it.
 class CriticalSection {
 public:
-    CriticalSection();  // waits while an ExitLock is held by another thread
+    // Waits while another thread holds an ExitLock, or waits for one and no section is running.
+    CriticalSection();
     ~CriticalSection();
     CriticalSection(const CriticalSection&) = delete;
     CriticalSection& operator=(const CriticalSection&) = delete;

@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -7,8 +8,10 @@
 #include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <latch>
 
 #include "base/critical_section.h"
+#include "base/descriptor.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "base/queue.h"
@@ -379,7 +382,7 @@ TEST(Chatlogger, writes_chat_to_the_file_and_the_store) {
                 testing::UnorderedElementsAre("^1Rico SAY ^2hello", "^1Rico TEAM !login ********"));
 }
 
-TEST(Chatlogger, delays_a_restart_until_its_lines_are_written) {
+TEST(Chatlogger, delays_a_restart_only_by_the_current_write) {
     const test::TempDir directory;
     BotGame game;
     ChatWriter::Line line{.message = {}, .directory = directory.path()};
@@ -389,16 +392,24 @@ TEST(Chatlogger, delays_a_restart_until_its_lines_are_written) {
     ASSERT_EQ(::mkfifo(file.c_str(), 0600), 0);
     ChatWriter writer(*game.storage);
     writer.write(line);
-    std::ifstream pipe(file);  // returns when the write has begun
+    std::ifstream pipe(file);                                 // returns when the write has begun
+    const Descriptor open_end(open(file.c_str(), O_WRONLY));  // no end of file between two lines
+    writer.write(line);                                       // written together with the first
 
+    std::latch started(1);
     std::atomic<bool> has_restarted = false;
     const std::jthread restart([&] {
+        started.count_down();
         const ExitLock lock;
         has_restarted = true;
     });
+    started.wait();
     EXPECT_FALSE(test::eventually([&] { return has_restarted.load(); }, 100ms));
     pipe.ignore(3'000'000);
+    writer.write(line);
+    pipe.ignore(1'000'000);
     EXPECT_TRUE(test::eventually([&] { return has_restarted.load(); }));
+    pipe.ignore(2'000'000);
 }
 
 TEST(Chatlogger, stores_chat_when_the_directory_cannot_be_created) {

@@ -65,9 +65,8 @@ void ChatWriter::write(Line line) {
 }
 
 void ChatWriter::run() {
-    std::optional<CriticalSection> has_backlog;
     while (std::optional<Line> first = lines_.pop()) {
-        if (!has_backlog) has_backlog.emplace();
+        const CriticalSection critical;
         std::vector<PushedChatLine> batch;
         const auto add = [&](Line line) {
             append_to_file(line.directory, line.slot, line.message);
@@ -77,7 +76,6 @@ void ChatWriter::run() {
         // This is the only consumer, so the counted lines are still there.
         for (std::size_t queued = lines_.size(); queued > 0; --queued) add(lines_.pop().value());
         if (!batch.empty()) store_chat(storage_, batch);
-        if (lines_.size() == 0) has_backlog.reset();
     }
 }
 

@@ -12,7 +12,8 @@ namespace qv {
 
 // Writes chat lines to the daily files and to the store, in order, on its own thread. Lines that
 // queue up during a write are stored in one transaction. Errors are logged and not retried.
-// exit_process() and restart_process() wait for the queued lines.
+// exit_process() and restart_process() wait for the current write, not for what is queued behind
+// it.
 class ChatWriter {
 public:
     struct Line {

@@ -4,10 +4,12 @@
 
 #include <atomic>
 #include <csignal>
+#include <future>
 #include <thread>
 #include <vector>
 
 #include "base/file.h"
+#include "base/log.h"
 #include "model/alias.h"
 #include "model/chat.h"
 #include "model/fleet.h"
@@ -15,6 +17,7 @@
 #include "model/pushed.h"
 #include "storage/create_storage.h"
 #include "storage/sqlite/connection.h"
+#include "support/eventually.h"
 #include "support/temp_dir.h"
 
 namespace qv {
@@ -135,6 +138,17 @@ TEST_F(SqliteFile, reports_a_failure_to_open) {
     } catch (const StorageError& error) {
         EXPECT_THAT(error.what(), StartsWith("Query failed: Migration error: "));
     }
+}
+
+TEST_F(SqliteFile, is_opened_once_another_program_unlocks_it) {
+    sql::SqliteConnection other(path);
+    other.begin();
+    const log::Capture log;
+    auto store = std::async(std::launch::async, [&] { return open(); });
+    EXPECT_TRUE(test::eventually(
+        [&] { return log.text().find("locked the database") != std::string::npos; }));
+    other.roll_back();
+    EXPECT_EQ(store.get()->get_groups().size(), 8u);
 }
 
 TEST_F(SqliteFile, supports_concurrent_writers_and_readers) {

@@ -20,11 +20,24 @@ sql::PoolLimits limits(const std::string& path) {
     return limits;
 }
 
+// Another program, such as a backup, may keep the database locked for longer than a statement
+// waits.
+void migrate_when_unlocked(sql::Database& database) {
+    for (;;) {
+        try {
+            return database.transaction(sql::migrate_sqlite);
+        } catch (const StorageError& error) {
+            if (error.detail != "database is locked") throw;
+            log::warn("Another program has locked the database, waiting for it");
+        }
+    }
+}
+
 }  // namespace
 
 SqliteStorage::SqliteStorage(const std::string& path)
     : SqlStorage([path] { return std::make_unique<sql::SqliteConnection>(path); }, limits(path)) {
-    migrate([this] { database_.transaction(sql::migrate_sqlite); }, "Migration error: {}");
+    migrate([this] { migrate_when_unlocked(database_); }, "Migration error: {}");
     log::info("SQLite migrations complete");
 }
 

@@ -11,6 +11,7 @@
 #include "storage/create_storage.h"
 #include "storage/dsn.h"
 #include "storage/mysql/connection.h"
+#include "support/eventually.h"
 #include "support/mariadb.h"
 
 namespace qv {
@@ -64,6 +65,47 @@ TEST(MysqlStore, times_out_on_a_frozen_server_without_retrying) {
                 testing::ThrowsMessage<StorageError>(StartsWith("Query failed: ")));
     server.signal(SIGCONT);
     EXPECT_TRUE(store->get_server(id));
+}
+
+TEST(MysqlStore, replaces_a_connection_after_a_tls_timeout_without_retrying) {
+    test::MariaDb& server = test::MariaDb::shared();
+    const std::string dsn = server.new_database();
+    server.restart_encrypted();
+    {
+        sql::MysqlConnection connection(parse_dsn(dsn), std::chrono::seconds(2));
+        connection.begin();
+        server.signal(SIGSTOP);
+        try {
+            connection.run_once("DO 1");
+            ADD_FAILURE() << "answered";
+        } catch (const sql::Interrupted&) {
+            ADD_FAILURE() << "would be retried";
+        } catch (const StorageError&) {
+        }
+        EXPECT_FALSE(connection.usable());
+        server.signal(SIGCONT);
+    }
+    server.restart();
+}
+
+TEST(MysqlStore, a_write_that_failed_behind_a_lock_is_not_carried_out_later) {
+    const std::string dsn = test::MariaDb::shared().new_database();
+    const auto store = create_storage(dsn);
+    const auto id = store->save_client(Client("G", "anna"));
+    sql::MysqlConnection other(parse_dsn(dsn));
+    const auto running_updates = [&] {
+        return other.one<int>(
+            "SELECT COUNT(*) FROM information_schema.processlist WHERE info LIKE 'UPDATE%'");
+    };
+    for (const auto& [lock, unlock] : {std::pair("START TRANSACTION", "COMMIT"),
+                                       std::pair("LOCK TABLES clients WRITE", "UNLOCK TABLES")}) {
+        other.run_once(lock);
+        other.run_once("UPDATE clients SET greeting = 'kept'");
+        EXPECT_THROW(store->set_client_greeting(id, "late"), StorageError);
+        other.run_once(unlock);
+        EXPECT_TRUE(test::eventually([&] { return running_updates() == 0; }));
+        EXPECT_EQ(found(store->get_client(id)).greeting, "kept") << lock;
+    }
 }
 
 TEST(MysqlStore, commits_when_autocommit_is_off_by_default) {

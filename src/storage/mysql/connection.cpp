@@ -49,8 +49,14 @@ MysqlConnection::MysqlConnection(const DsnComponents& dsn, std::chrono::seconds 
     const my_bool yes = 1;
     const my_bool no = 0;
     mysql_options(&connection_, MYSQL_OPT_CONNECT_TIMEOUT, &seconds);
+    mysql_options(&connection_, MYSQL_INIT_COMMAND, session);
     if (io_timeout != no_timeout) {
         const auto io_seconds = static_cast<unsigned>(io_timeout.count());
+        // The server must give up first, or it would carry out a statement that was reported as
+        // failed.
+        const std::string lock_timeout = fmt::format(
+            "SET innodb_lock_wait_timeout = {0}, lock_wait_timeout = {0}", io_seconds / 2);
+        mysql_options(&connection_, MYSQL_INIT_COMMAND, lock_timeout.c_str());
         mysql_options(&connection_, MYSQL_OPT_READ_TIMEOUT, &io_seconds);
         mysql_options(&connection_, MYSQL_OPT_WRITE_TIMEOUT, &io_seconds);
     }
@@ -60,7 +66,6 @@ MysqlConnection::MysqlConnection(const DsnComponents& dsn, std::chrono::seconds 
     mysql_options(&connection_, MYSQL_OPT_SSL_ENFORCE, &yes);
     mysql_options(&connection_, MYSQL_OPT_SSL_VERIFY_SERVER_CERT, &no);
     mysql_options(&connection_, MYSQL_SET_CHARSET_NAME, "utf8mb4");
-    mysql_options(&connection_, MYSQL_INIT_COMMAND, session);
     const auto text = [](const std::optional<std::string>& value) {
         return value ? value->c_str() : nullptr;
     };
@@ -89,7 +94,8 @@ bool MysqlConnection::usable() {
 }
 
 void MysqlConnection::fail(unsigned code, const char* text) {
-    constexpr std::array lost{CR_SERVER_GONE_ERROR, CR_SERVER_LOST, CR_SERVER_LOST_EXTENDED};
+    constexpr std::array lost{CR_SERVER_GONE_ERROR, CR_SERVER_LOST, CR_SERVER_LOST_EXTENDED,
+                              CR_SSL_CONNECTION_ERROR};
     constexpr std::array<unsigned, 5> retryable{CR_SERVER_GONE_ERROR, ER_LOCK_DEADLOCK,
                                                 connection_killed, idle_timeout, ER_CHECKREAD};
     const bool is_lost = std::ranges::find(lost, static_cast<int>(code)) != lost.end();

@@ -37,20 +37,12 @@ struct Pipe {
     Pipe() {
         int ends[2];
         if (pipe2(ends, O_CLOEXEC) != 0) throw Error(system_error_text(errno));
-        out = above_standard(Descriptor(ends[0]));
-        in = above_standard(Descriptor(ends[1]));
+        out = Descriptor(ends[0]);
+        in = Descriptor(ends[1]);
     }
 
     Descriptor out;
     Descriptor in;
-
-private:
-    // If this process was started with closed standard descriptors, pipes would get those numbers
-    // and the child's dup2() calls would overwrite each other.
-    static Descriptor above_standard(Descriptor end) {
-        if (end.get() > STDERR_FILENO) return end;
-        return checked(fcntl(end.get(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
-    }
 };
 
 // The parent's environment, with the given entries added or replaced.

@@ -16,6 +16,7 @@
 #include "update/update_loop.h"
 
 int main(int argc, char** argv) try {
+    qv::prepare_standard_streams();
     qv::log::start();
     qv::log::info(fmt::format("Quorvane v{} (build {})", qv::version(), qv::build_hash()));
     qv::log::info(std::string(52, '='));

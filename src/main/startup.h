@@ -13,6 +13,10 @@ struct CommandLine {
     bool build_hash = false;
 };
 
+// Lets the process outlive the readers of its output: writing to them then fails without a signal.
+// Opens /dev/null for standard streams that are closed, or a socket would take their number.
+void prepare_standard_streams();
+
 // Exits with status 0 after printing help, and with status 2 and the usage on standard error for
 // invalid arguments.
 CommandLine read_command_line(int argc, char** argv);

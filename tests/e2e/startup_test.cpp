@@ -1,11 +1,16 @@
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <string>
 #include <vector>
 
 #include "base/file.h"
 #include "base/process.h"
+#include "support/api_client.h"
+#include "support/eventually.h"
+#include "support/free_port.h"
 #include "support/paths.h"
+#include "support/program.h"
 #include "support/temp_dir.h"
 
 // Output and exit status when the process cannot start or only prints information.
@@ -50,6 +55,37 @@ TEST_F(StartUp, prints_its_build_hash) {
     EXPECT_THAT(result.output, HasSubstr("Quorvane v2.0.0 (build 2.0.0-"));
     EXPECT_THAT(result.output.substr(result.output.find("====\n") + 5),
                 MatchesRegex("2\\.0\\.0-[0-9a-f]{8}-[0-9]{14}\n"));
+}
+
+TEST_F(StartUp, runs_on_when_the_reader_of_its_output_ends) {
+    const std::uint16_t port = test::free_port();
+    replace_file(directory_ / "bot.toml", minimal + fmt::format(R"(
+[update]
+enabled = false
+[web]
+enabled = true
+bind_address = "127.0.0.1"
+port = {}
+)",
+                                                                port));
+    // This process ignores SIGPIPE, which its children would inherit.
+    const test::Program bot({"/usr/bin/env", "--default-signal=PIPE", "-C", directory_.path(),
+                             "/bin/bash", "-c", "exec \"$0\" bot.toml > >(head -n 1)",
+                             test::quorvane_executable()});
+    const test::ApiClient api(fmt::format("http://127.0.0.1:{}/api/v1", port));
+    EXPECT_TRUE(test::eventually([&] { return api.get("/setup/status").status == 200; }));
+}
+
+TEST_F(StartUp, opens_closed_standard_streams_before_any_other_file) {
+    const std::string never_written = directory_ / "pipe";
+    ASSERT_EQ(::mkfifo(never_written.c_str(), 0600), 0);
+    const test::Program bot({"/bin/bash", "-c", "exec \"$0\" \"$1\" <&- >&- 2>&-",
+                             test::quorvane_executable(), never_written});
+    EXPECT_TRUE(test::eventually([&] {
+        std::error_code ignored;
+        const auto output = fmt::format("/proc/{}/fd/1", bot.pid());
+        return std::filesystem::read_symlink(output, ignored) == "/dev/null";
+    }));
 }
 
 TEST_F(StartUp, prints_help) {

@@ -1,7 +1,5 @@
 #include "base/restart.h"
 
-#include <fcntl.h>
-#include <spawn.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -11,8 +9,6 @@
 #include "base/critical_section.h"
 #include "base/error.h"
 #include "base/file.h"
-#include "base/log.h"
-#include "base/shell.h"
 #include "base/text.h"
 
 namespace qv {
@@ -28,27 +24,6 @@ std::filesystem::path read_executable_path() {
 }
 
 const std::filesystem::path path_at_start = read_executable_path();
-
-std::string replacement_command() {
-    std::string command = "sleep 1 && " + shell_quote(executable_path().string());
-    const std::vector<std::string> arguments = process_arguments();
-    for (std::size_t i = 1; i < arguments.size(); ++i) command += " " + shell_quote(arguments[i]);
-    return command;
-}
-
-// Does not wait for the shell.
-void spawn_shell(const std::string& command) {
-    posix_spawn_file_actions_t actions;
-    posix_spawn_file_actions_init(&actions);
-    for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
-        posix_spawn_file_actions_addopen(&actions, stream, "/dev/null", O_RDWR, 0);
-    }
-    const char* const arguments[] = {"bash", "-c", command.c_str(), nullptr};
-    const int error = posix_spawnp(nullptr, "bash", &actions, nullptr,
-                                   const_cast<char* const*>(arguments), environ);
-    posix_spawn_file_actions_destroy(&actions);
-    if (error != 0) throw Error(system_error_text(error));
-}
 
 }  // namespace
 
@@ -72,21 +47,11 @@ void restart_process() {
 
     const ExitLock lock;
     std::fflush(nullptr);
+    // Libraries open sockets and files without close-on-exec. A database server would keep the
+    // transaction, and the locks, of a connection that stays open.
+    ::close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
     ::execv(executable_path().c_str(), pointers.data());
     throw Error("{}: {}", executable_path().string(), system_error_text(errno));
-}
-
-void spawn_replacement_and_exit() {
-    // Taken first: the replacement must not start while this process still waits to exit.
-    const ExitLock lock;
-    try {
-        spawn_shell(replacement_command());
-    } catch (const Error& error) {
-        log::error("Failed to spawn replacement process", {{"error", error.what()}});
-        exit_process(1);
-    }
-    log::info("Replacement process spawned, exiting current process");
-    exit_process(0);
 }
 
 void exit_process(int status) {

@@ -18,11 +18,6 @@ std::vector<std::string> process_arguments();
 // fails; the process then goes on.
 [[noreturn]] void restart_process();
 
-// Waits for running critical sections, starts a shell that runs the file at executable_path() with
-// the same arguments one second later, and exits with status 0; with status 1 when the shell cannot
-// be started. The replacement's standard streams are /dev/null.
-[[noreturn]] void spawn_replacement_and_exit();
-
 // Waits for running critical sections, then ends the process without unwinding other threads.
 [[noreturn]] void exit_process(int status);
 

@@ -6,8 +6,11 @@
 #include "base/text.h"
 #include "model/maps.h"
 #include "storage/create_storage.h"
+#include "storage/dsn.h"
+#include "storage/mysql/connection.h"
 #include "support/eventually.h"
 #include "support/fleet.h"
+#include "support/mariadb.h"
 
 // The executable as a master; curl plays its bots and hubs.
 namespace qv::test {
@@ -112,6 +115,33 @@ TEST(MasterMode, a_paired_hub_mints_a_certificate_that_registers_as_the_minted_s
     EXPECT_EQ(hub.get("/config/2").status, 403);
     EXPECT_EQ(bot.post("/hub/register", hub_registration(files)).status, 403);
     EXPECT_THAT(master.program().output(), Not(HasSubstr("minted-secret")));
+}
+
+TEST(MasterMode, a_restart_in_a_transaction_leaves_no_lock_on_mariadb) {
+    const std::string dsn = MariaDb::shared().new_database();
+    MasterProcess master(Json{{"quorvane", {{"database", dsn}}}});
+    const ApiClient& api = master.api();
+    const Paired server = master.pair("alpha", "server", master.directory());
+
+    // The master waits in a transaction for the row that this one has locked.
+    sql::MysqlConnection other(parse_dsn(dsn));
+    other.begin();
+    other.run_once("UPDATE servers SET name = 'first'");
+    const std::jthread change([&] {
+        api.put(fmt::format("/servers/{}/plugins/afk", server.id), {{"enabled", false}});
+    });
+    ASSERT_TRUE(eventually([&] {
+        return other.one<int>(
+                   "SELECT COUNT(*) FROM information_schema.processlist "
+                   "WHERE info LIKE '%FOR UPDATE'") == 1;
+    }));
+    const auto end_of_output = master.program().output().size();
+    api.post("/server/restart");
+    ASSERT_TRUE(eventually([&] {
+        return master.program().output().find("Run mode", end_of_output) != std::string::npos;
+    }));
+    other.commit();
+    EXPECT_NO_THROW(other.run_once("UPDATE servers SET name = 'second'"));
 }
 
 TEST(MasterMode, keeps_its_web_interface_when_the_internal_api_cannot_start) {

@@ -8,7 +8,6 @@
 #include "base/random.h"
 #include "base/text.h"
 #include "support/api_client.h"
-#include "support/eventually.h"
 #include "support/free_port.h"
 #include "support/paths.h"
 #include "support/program.h"
@@ -91,8 +90,13 @@ web = {{enabled = true, bind_address = "127.0.0.1", port = {}, admin_password = 
     EXPECT_EQ(api.post("/version/update").json()["status"], "applied");
     EXPECT_TRUE(is_audited());
     EXPECT_EQ(api.get("/version").json()["version"], "2.0.0");
+
+    fs::rename(executable_, directory_ / "moved");
     EXPECT_EQ(api.post("/server/restart").status, 200);
-    EXPECT_TRUE(test::eventually([&] { return fs::exists(directory_ / "quorvane.ran"); }));
+    EXPECT_TRUE(bot.wait_for("Restart failed")) << bot.output();
+    fs::rename(directory_ / "moved", executable_);
+    EXPECT_EQ(api.post("/server/restart").status, 200);
+    EXPECT_TRUE(runs_the_new_build(bot)) << bot.output();
 }
 
 TEST_F(SelfUpdate, does_not_restart_into_the_running_build_under_another_id) {

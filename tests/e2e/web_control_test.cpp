@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <csignal>
 
 #include "base/file.h"
@@ -24,18 +25,6 @@ namespace {
 using namespace std::chrono_literals;
 using test::eventually;
 
-// The ids of the processes that have this argument.
-std::vector<pid_t> processes_with(const std::string& argument) {
-    std::vector<pid_t> found;
-    for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
-        const auto pid = parse_number<pid_t>(entry.path().filename().string());
-        if (!pid) continue;
-        const auto command = try_read_file(entry.path() / "cmdline");
-        if (command && command->ends_with('\0' + argument + '\0')) found.push_back(*pid);
-    }
-    return found;
-}
-
 class WebControl : public testing::Test {
 protected:
     void SetUp() override {
@@ -51,10 +40,6 @@ protected:
         ASSERT_TRUE(bot_->wait_for("Log tailer active", 60s)) << bot_->output();
         ASSERT_TRUE(bot_->wait_for("Web interface started", 60s)) << bot_->output();
         api_.sign_in("admin", "secret");
-    }
-
-    void TearDown() override {
-        for (const pid_t replacement : processes_with(config_path_)) kill(replacement, SIGKILL);
     }
 
     // Returns the database id, once the bot has identified the player.
@@ -141,16 +126,22 @@ TEST_F(WebControl, changes_the_map_and_imports_one) {
     EXPECT_EQ(map["pending_restart"], true);
 }
 
-TEST_F(WebControl, two_restart_requests_start_one_replacement) {
+TEST_F(WebControl, two_restart_requests_restart_the_same_process_once) {
+    const auto starts = [&] {
+        return std::ranges::count_if(lines(bot_->output()), [](std::string_view line) {
+            return line.find("Web interface started") != line.npos;
+        });
+    };
     {
         const std::jthread second([&] { api_.post("/server/restart"); });
         api_.post("/server/restart");
     }
-    EXPECT_EQ(bot_->wait(), 0);
-
-    ASSERT_TRUE(eventually([&] { return api_.get("/audit-log").status == 200; }, 60s));
+    ASSERT_TRUE(eventually([&] { return starts() == 2; }, 60s)) << bot_->output();
     EXPECT_EQ(api_.get("/audit-log").json()["entries"].at(0)["action"], "bot_restart");
-    EXPECT_EQ(processes_with(config_path_).size(), 1U);
+
+    bot_->signal(SIGINT);
+    EXPECT_EQ(bot_->wait(), 128 + SIGINT);
+    EXPECT_EQ(starts(), 2);
 }
 
 }  // namespace

@@ -1,7 +1,5 @@
 #include "base/restart.h"
 
-#include <mutex>
-
 #include "base/critical_section.h"
 #include "base/log.h"
 #include "base/thread.h"
@@ -17,13 +15,13 @@ Response restart_bot(const Call& call) {
     call.audit("bot_restart", "Bot restart triggered via web UI");
     log::info(fmt::format("Bot restart requested via web UI by user {}", call.claims.user_id));
 
-    static std::once_flag once;
-    std::call_once(once, [&] {
-        call.app.background_tasks.start("restart", [](const std::stop_token& stop) {
-            if (sleep_for(restart_delay, stop) && wait_for_critical_sections(stop)) {
-                spawn_replacement_and_exit();
-            }
-        });
+    call.app.background_tasks.start("restart", [](const std::stop_token& stop) {
+        if (!sleep_for(restart_delay, stop) || !wait_for_critical_sections(stop)) return;
+        try {
+            restart_process();
+        } catch (const Error& error) {
+            log::error("Restart failed, the process goes on", {{"error", error.what()}});
+        }
     });
     return json({{"message", "Bot is restarting..."}, {"status", "ok"}});
 }

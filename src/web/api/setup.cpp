@@ -52,17 +52,22 @@ struct CompleteSetupResponse {
               QV_FIELD(message));
 };
 
+// Tells the interface when a restart is complete.
+const Time process_start = now();
+
 struct SetupStatusResponse {
     bool needs_setup = false;
     RunMode mode = RunMode::Standalone;
     std::string version;
     std::string build_hash;
+    Time started_at = process_start;
 
     QV_RECORD(SetupStatusResponse,
               QV_FIELD(needs_setup),
               QV_FIELD(mode),
               QV_FIELD(version),
-              QV_FIELD(build_hash));
+              QV_FIELD(build_hash),
+              QV_FIELD(started_at));
 };
 
 // A store error must not open the routes: it answers 500.

@@ -7,6 +7,7 @@ export interface SetupStatus {
   needs_setup: boolean;
   mode: RunMode;
   version: string;
+  started_at: string;
 }
 
 export interface Group {

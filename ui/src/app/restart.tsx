@@ -1,6 +1,7 @@
 import { api } from '../api/client';
 import { dismissedReason, restartReason, useIsRestartNeeded, useNextOrigin } from '../api/config';
 import { useStore } from '../api/store';
+import type { SetupStatus } from '../api/types';
 import { IconButton } from '../components/button';
 import { ConfirmButton } from '../components/confirm';
 import { Notice } from '../components/states';
@@ -8,29 +9,20 @@ import { Notice } from '../components/states';
 const restartTimeout = 90_000;
 const pollInterval = 300;
 
-// Polls until the process is reachable, or unreachable. Returns false after the time-out.
-async function waitUntil(reachable: boolean, timeout: number): Promise<boolean> {
-  for (const deadline = Date.now() + timeout; Date.now() < deadline;) {
-    const responds = await api.get('/setup/status', {}, 5_000).then(
-      () => true,
-      () => false,
-    );
-    if (responds === reachable) return true;
-    await new Promise((resolve) => setTimeout(resolve, pollInterval));
-  }
-  return false;
-}
+const getStartTime = async () =>
+  (await api.get<SetupStatus>('/setup/status', {}, 5_000)).started_at;
 
 async function restart() {
+  const previousStart = await getStartTime();
   await api.post('/server/restart');
-  // The old process keeps responding for a moment. A throttled tab may miss the gap altogether.
-  await waitUntil(false, 20_000);
-  if (!(await waitUntil(true, restartTimeout))) {
-    throw new Error(
-      'Quorvane has not come back at this address. If you changed its port, open the new address; otherwise check its log.',
-    );
+  for (const deadline = Date.now() + restartTimeout; Date.now() < deadline;) {
+    await new Promise((resolve) => setTimeout(resolve, pollInterval));
+    const start = await getStartTime().catch(() => previousStart);
+    if (start !== previousStart) return location.reload(); // an update also replaces the interface
   }
-  location.reload(); // an update also replaces the interface
+  throw new Error(
+    'Quorvane has not restarted at this address. If you changed its port, open the new address; otherwise check its log.',
+  );
 }
 
 export function RestartButton({ label, small }: { label: string; small?: boolean }) {

@@ -1,6 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
@@ -116,26 +116,9 @@ export class Quorvane {
     return readFileSync(this.configPath, 'utf8');
   }
 
-  // After a restart the process is no longer our child, so it is found by its configuration path.
-  processIds() {
-    const usesConfig = (pid) => {
-      try {
-        return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(this.configPath);
-      } catch {
-        return false; // the process has exited
-      }
-    };
-    return readdirSync('/proc')
-      .filter((name) => /^\d+$/.test(name) && usesConfig(name))
-      .map(Number);
-  }
-
   async stop() {
-    await eventually(() => {
-      const running = this.processIds();
-      for (const pid of running) process.kill(pid, 'SIGKILL');
-      return running.length === 0;
-    });
+    this.child.kill('SIGKILL');
+    await eventually(() => (this.child.exitCode ?? this.child.signalCode) !== null);
     rmSync(this.directory, { recursive: true, force: true });
   }
 }

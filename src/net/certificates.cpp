@@ -8,7 +8,6 @@
 #include <ctime>
 
 #include "base/error.h"
-#include "base/file.h"
 #include "net/openssl.h"
 
 namespace qv::net {
@@ -101,7 +100,8 @@ CertFiles generate_client_cert(std::string_view ca_cert_pem, std::string_view ca
 }
 
 std::string cert_fingerprint(const std::filesystem::path& pem_file) {
-    return fingerprint(parse_certificates(read_file(pem_file), pem_file.string()).front().get());
+    const std::string pem = read_pem_file(pem_file);
+    return fingerprint(parse_certificates(pem, pem_file.string()).front().get());
 }
 
 }  // namespace qv::net

@@ -5,7 +5,8 @@
 
 #include <span>
 
-#include "base/error.h"
+#include "base/error_prefix.h"
+#include "base/file.h"
 
 namespace qv::net::openssl {
 
@@ -25,6 +26,10 @@ Bio reader(std::string_view text) {
 
 int no_password(char*, int, int, void*) {
     return 0;
+}
+
+std::string read_pem_file(const std::filesystem::path& path) {
+    return with_error_prefix(path.string(), [&] { return read_file(path); });
 }
 
 std::vector<Certificate> parse_certificates(std::string_view pem, std::string_view source) {

@@ -3,6 +3,7 @@
 #include <openssl/evp.h>
 #include <openssl/x509.h>
 
+#include <filesystem>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -25,6 +26,9 @@ Bio reader(std::string_view text);
 
 // A password callback that supplies none, so that OpenSSL never prompts on the terminal.
 int no_password(char* buffer, int size, int writing, void* context);
+
+// As read_file(), but the Error names the file.
+std::string read_pem_file(const std::filesystem::path& path);
 
 // The certificates of a PEM text, at least one. `source` names the text in the Error.
 std::vector<Certificate> parse_certificates(std::string_view pem, std::string_view source);

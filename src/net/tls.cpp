@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "base/error.h"
-#include "base/file.h"
 #include "net/openssl.h"
 
 namespace qv::net {
@@ -15,11 +14,11 @@ namespace {
 using namespace openssl;
 
 std::vector<Certificate> load_certificates(const std::filesystem::path& path) {
-    return parse_certificates(read_file(path), path.string());
+    return parse_certificates(read_pem_file(path), path.string());
 }
 
 Key load_key(const std::filesystem::path& path) {
-    const std::string text = read_file(path);
+    const std::string text = read_pem_file(path);
     Key key(PEM_read_bio_PrivateKey(reader(text).get(), nullptr, no_password, nullptr));
     ERR_clear_error();
     if (!key) throw Error("No private key found in {}", path.string());

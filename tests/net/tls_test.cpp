@@ -79,7 +79,8 @@ TEST_F(MutualTls, names_the_unusable_file) {
              {{key, key, certificates.ca()}, "No certificates found in " + key.string()},
              {{certificates.ca(), certificates.ca(), certificates.ca()},
               "No private key found in " + certificates.ca().string()},
-             {{certificates.ca(), "/nowhere", certificates.ca()}, "No such file or directory"}}) {
+             {{certificates.ca(), "/nowhere", certificates.ca()},
+              "/nowhere: No such file or directory"}}) {
         try {
             server_tls_context(files);
             ADD_FAILURE() << message;

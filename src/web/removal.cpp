@@ -87,12 +87,20 @@ RemovalWarning uninstall_through_hub(const Call& call, const GameServer& server)
                           run_uninstall_script("qv-client@" + *server.slug));
 }
 
+// A bot opens its websocket only once it can start with its configuration.
+std::string_view unsent_command_cause(sync::SendResult result, const GameServer& server) {
+    if (result == sync::SendResult::Failed) return "its bot did not confirm the command";
+    return server.status != "offline" && seen_recently(server.last_seen)
+               ? "its bot still waits for a usable configuration and cannot remove itself"
+               : "its bot is not connected";
+}
+
 RemovalWarning uninstall_lone_bot(const sync::Master& master, const GameServer& server) {
     const sync::SendResult sent =
         master.send_to_server(server.id, sync::remote::SelfUninstall{.remove_gameserver = true});
     if (sent == sync::SendResult::Sent) return std::nullopt;
     // A record keeps its slug when its hub is deleted.
-    return server_warning(server, "its bot is not connected",
+    return server_warning(server, unsent_command_cause(sent, server),
                           server.slug ? run_uninstall_script("qv-client@" + *server.slug)
                                       : run_uninstall_script("quorvane-client-NAME") +
                                             "; \"systemctl list-unit-files 'quorvane-*'\" shows "

@@ -240,6 +240,10 @@ TEST_F(ManagedServers, deleting_a_bot_that_is_not_connected_warns) {
                 testing::AllOf(HasSubstr("not connected"), HasSubstr("sudo uninstall-qv.sh")));
     EXPECT_FALSE(app.storage->get_server(1));
     EXPECT_EQ(send("DELETE", "").status, 204);
+
+    const auto waiting = add_server("beta", now());  // its heartbeats arrive, but no websocket
+    const Json warning = body_of(app.send("DELETE", fmt::format("/api/v1/servers/{}", waiting)));
+    EXPECT_THAT(warning.value("warning", ""), HasSubstr("waits for a usable configuration"));
 }
 
 TEST_F(ManagedServers, a_busy_neighbour_does_not_hide_a_servers_chat) {

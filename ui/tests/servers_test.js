@@ -119,6 +119,14 @@ test('a bot without a game server is not shown as online', async (t) => {
 
   fixture.master.sql(`UPDATE servers SET address = '192.0.2.1' WHERE id = ${id}`);
   await see(page.getByRole('alert'), 'waits for a usable configuration');
+
+  fixture.master.sql(`UPDATE servers SET address = '0.0.0.0' WHERE id = ${id}`);
+  await page.goto(`/servers/${id}/settings/bot`);
+  await button(page, 'Remove server').click();
+  await see(dialog(page), 'it cannot remove itself: first run sudo uninstall-qv.sh');
+  await field(page, 'Type “Unready” to confirm').fill('Unready');
+  await button(dialog(page), 'Remove server').click();
+  await see(page, 'its bot still waits for a usable configuration');
 });
 
 test('a player is muted, the map is changed and a plugin is switched off', async (t) => {

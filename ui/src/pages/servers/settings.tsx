@@ -1,7 +1,7 @@
 import { useLocation } from 'wouter';
 
 import { api, botData } from '../../api/client';
-import { isOnline } from '../../api/fleet';
+import { hasGameServer, isOnline } from '../../api/fleet';
 import { ConfirmButton } from '../../components/confirm';
 import { withoutColors } from '../../components/game_text';
 import { Panel } from '../../components/page';
@@ -107,8 +107,15 @@ function Removal({ server }: ServerProps) {
               </p>
             )}
             <p>
-              A bot that was installed with <code>--user</code> cannot remove itself: first run{' '}
-              <code>sudo uninstall-qv.sh quorvane-client-NAME</code> on its host.
+              {isOnline(server) && !hasGameServer(server) ? (
+                'The bot still waits for its configuration. Unless a hub manages it, it'
+              ) : (
+                <>
+                  A bot that was installed with <code>--user</code>
+                </>
+              )}{' '}
+              cannot remove itself: first run <code>sudo uninstall-qv.sh quorvane-client-NAME</code>{' '}
+              on its host.
             </p>
           </div>
         </ConfirmButton>

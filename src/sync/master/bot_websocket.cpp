@@ -31,10 +31,11 @@ public:
     }
 
     void on_closed() override {
+        const bool was_current = master_.connections.remove(*socket_);
         if (!received_first_text_) log::warn("Failed to receive identification message on WS");
         if (!server_id_) return;
         log::info("Client WS disconnected", {{"server_id", *server_id_}});
-        if (!master_.connections.remove(*server_id_, *socket_)) return;
+        if (!was_current) return;
 
         const auto server = master_.storage.get_server(*server_id_);
         if (!server || server->cert_fingerprint != certificate_) return;
@@ -64,7 +65,7 @@ private:
         }
         authorize(*id);
         server_id_ = id;
-        master_.connections.add(*id, socket_, certificate_);
+        master_.connections.identify(*socket_, *id);
         log::info("Client identified via WS", {{"server_id", *id}});
     }
 
@@ -125,6 +126,7 @@ Response handle_ws(const Call& call) {
                              const std::shared_ptr<net::WebSocket>& socket) {
         log::info("Internal WebSocket connection established");
         socket->set_receiver(std::make_unique<BotSession>(master, socket, certificate));
+        master.connections.add(socket, certificate);
     };
     return response;
 }

@@ -145,12 +145,7 @@ void persist_penalty(Storage& storage, const PenaltySync& pushed) {
 void forward_penalty(const BotConnections& connections, Storage::Id origin,
                      const PenaltySync& penalty) {
     if (penalty.scope != PenaltyScope::Global) return;
-    const SyncMessage forwarded = message::GlobalPenalty{penalty};
-    for (const Storage::Id server_id : connections.server_ids()) {
-        if (server_id != origin && connections.send(server_id, forwarded) == SendResult::Failed) {
-            log::warn("Failed to forward global penalty to client", {{"server_id", server_id}});
-        }
-    }
+    connections.send_to_others(origin, message::GlobalPenalty{penalty});
 }
 
 }  // namespace qv::sync

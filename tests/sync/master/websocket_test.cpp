@@ -4,6 +4,7 @@
 #include "net/http_server.h"
 #include "net/websocket_client.h"
 #include "support/certificates.h"
+#include "sync/master/pushes.h"
 #include "sync/master/server_config.h"
 
 namespace qv::sync {
@@ -36,10 +37,14 @@ protected:
                 register_bot(net::cert_fingerprint(files.certificate))};
     }
 
-    Socket open(const Bot& bot, const SyncMessage& first) {
-        auto socket = std::make_unique<net::WebSocketClient>(
+    Socket open(const Bot& bot) const {
+        return std::make_unique<net::WebSocketClient>(
             fmt::format("https://localhost:{}/internal/ws", listener->port()),
             net::WebSocketOptions{bot.tls});
+    }
+
+    Socket open(const Bot& bot, const SyncMessage& first) const {
+        Socket socket = open(bot);
         send(socket, first);
         return socket;
     }
@@ -166,6 +171,38 @@ TEST_F(BotWebSocket, only_the_end_of_the_current_connection_marks_the_server_off
     EXPECT_FALSE(master.connections.contains(alpha.id));
     EXPECT_EQ(server(alpha.id).status, "offline");
     EXPECT_EQ(server(alpha.id).last_seen, last_seen);
+}
+
+TEST_F(BotWebSocket, a_certificate_at_its_limit_loses_its_oldest_connection) {
+    const Socket other = connect(alpha);
+    const Socket first = connect(beta);
+    std::vector<Socket> unidentified;
+    for (std::size_t i = 0; i < BotConnections::connections_per_certificate; ++i) {
+        unidentified.push_back(open(beta));
+    }
+    EXPECT_THROW(first->receive(30s), net::HttpError);
+    ASSERT_TRUE(eventually([&] { return !master.connections.contains(beta.id); }));
+
+    const Socket latest = connect(beta);
+    EXPECT_THROW(unidentified[0]->receive(30s), net::HttpError);
+    for (std::size_t i = 1; i < unidentified.size(); ++i) {
+        EXPECT_FALSE(unidentified[i]->is_closed_by_server()) << i;
+    }
+    expect_command_arrives(other);
+}
+
+TEST_F(BotWebSocket, a_bot_that_does_not_read_misses_penalties_and_stays_connected) {
+    const Socket silent = connect(alpha);
+    PenaltySync penalty;
+    penalty.scope = PenaltyScope::Global;
+    penalty.reason = std::string(1'000'000, 'x');
+    while (log.text().find("the queue is full") == std::string::npos)
+        forward_penalty(master.connections, beta.id, penalty);
+    // A wait for each of these would exceed the time limit of the test program.
+    penalty.reason = "spam";
+    for (int i = 0; i < 1000; ++i) forward_penalty(master.connections, beta.id, penalty);
+    EXPECT_EQ(receive<message::GlobalPenalty>(silent).reason.size(), 1'000'000U);
+    EXPECT_TRUE(master.connections.contains(alpha.id));
 }
 
 TEST_F(BotWebSocket, a_bot_that_does_not_read_fails_commands_but_not_a_configuration_save) {

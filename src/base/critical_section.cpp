@@ -14,17 +14,14 @@ int waiting_exits = 0;
 thread_local int own_sections = 0;
 thread_local int own_exit_locks = 0;
 
-// While a section runs, others may begin: its thread may be waiting for them.
-bool can_begin_section() {
-    if (own_exit_locks > 0) return true;
-    return exit_locks == 0 && (waiting_exits == 0 || sections > 0);
-}
-
 }  // namespace
 
-CriticalSection::CriticalSection() {
+CriticalSection::CriticalSection(Priority priority) {
     std::unique_lock lock(mutex);
-    changed.wait(lock, can_begin_section);
+    changed.wait(lock, [&] {
+        const bool must_wait = priority == Priority::BelowExit && waiting_exits > 0;
+        return exit_locks == own_exit_locks && !must_wait;
+    });
     ++sections;
     ++own_sections;
 }
@@ -59,6 +56,11 @@ bool wait_for_critical_sections(const std::stop_token& stop) {
     --waiting_exits;
     changed.notify_all();
     return !stop.stop_requested();
+}
+
+bool is_exit_pending() {
+    const std::lock_guard lock(mutex);
+    return waiting_exits > 0;
 }
 
 }  // namespace qv

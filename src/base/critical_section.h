@@ -9,8 +9,12 @@ namespace qv {
 // that began it.
 class CriticalSection {
 public:
-    // Waits while another thread holds an ExitLock, or waits for one and no section is running.
-    CriticalSection();
+    // BelowExit is for loops, which could otherwise keep an exit waiting forever. Another section
+    // must not wait for their work.
+    enum class Priority { AboveExit, BelowExit };
+
+    // Waits while another thread holds an ExitLock and, with BelowExit, while one waits for it.
+    explicit CriticalSection(Priority priority = Priority::AboveExit);
     ~CriticalSection();
     CriticalSection(const CriticalSection&) = delete;
     CriticalSection& operator=(const CriticalSection&) = delete;
@@ -28,5 +32,9 @@ public:
 // Waits until no other thread is in a critical section; false after a stop request. Call it before
 // a restart that a shutdown should cancel: the restart's own wait cannot be interrupted.
 bool wait_for_critical_sections(const std::stop_token& stop);
+
+// Whether a thread waits for the critical sections to end. Work that can be saved and continued after
+// a restart should then end soon.
+bool is_exit_pending();
 
 }  // namespace qv

@@ -66,7 +66,7 @@ void ChatWriter::write(Line line) {
 
 void ChatWriter::run() {
     while (std::optional<Line> first = lines_.pop()) {
-        const CriticalSection critical;
+        const CriticalSection critical(CriticalSection::Priority::BelowExit);
         std::vector<PushedChatLine> batch;
         const auto add = [&](Line line) {
             append_to_file(line.directory, line.slot, line.message);

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/critical_section.h"
 #include "base/log.h"
 #include "record/json.h"
 
@@ -24,10 +25,12 @@ void EventForwarder::add(EventPayload event) {
 }
 
 void EventForwarder::run(const std::stop_token& stop) {
+    std::optional<CriticalSection> critical;
     while (!stop.stop_requested()) {
+        if (!critical) critical.emplace(CriticalSection::Priority::BelowExit);
         auto connection = link_.connection();
         const auto events = take(connection && !is_drained(connection) ? 0ms : 250ms, stop);
-        connection = link_.connection();
+        connection = is_exit_pending() ? std::nullopt : link_.connection();
         if (is_drained(connection)) {
             if (!events.empty()) forward(*connection, events);
         } else {
@@ -37,6 +40,7 @@ void EventForwarder::run(const std::stop_token& stop) {
         if (const auto count = dropped_.exchange(0)) {
             log::warn("Sync event queue full, events dropped", {{"count", count}});
         }
+        if (waiting_.size() == 0) critical.reset();
     }
     while (waiting_.size() > 0) store(take(0ms, stop));
 }
@@ -94,6 +98,7 @@ void EventForwarder::send(const Connection& connection, std::vector<EventPayload
 }
 
 void EventForwarder::store(const std::vector<EventPayload>& events) {
+    drained_connection_ = 0;
     try {
         offline_queue_.enqueue(events);
     } catch (const StorageError& error) {

@@ -23,6 +23,7 @@ public:
 
     // After a stop request, stores the events that still wait and returns. A request in progress is
     // completed first, since cancelling it would leave open whether the master has its events.
+    // exit_process() and restart_process() wait for the same.
     void run(const std::stop_token& stop);
 
 private:

@@ -2,17 +2,21 @@
 #include <gmock/gmock.h>
 #include <sys/wait.h>
 
+#include <algorithm>
 #include <csignal>
+#include <set>
 
 #include "config/config.h"
 #include "model/chat.h"
 #include "model/fleet.h"
+#include "net/websocket_client.h"
 #include "storage/create_storage.h"
 #include "support/eventually.h"
 #include "support/fake_systemd.h"
 #include "support/fleet.h"
 
-// Remote commands that arrive late, and a master that is restored while its fleet does not notice.
+// Remote commands that arrive late, a master that is restored while its fleet does not notice, chat
+// during a restart, and a certificate that uses all it can.
 namespace qv::test {
 namespace {
 
@@ -141,6 +145,82 @@ TEST_F(FleetLink, a_restored_master_gets_back_a_bot_and_a_hub_whose_ids_it_gave_
         [&] { return store->get_chat_messages_by_server(bot.id() + 1, 10, {}).size() == 1; }, 60s));
     EXPECT_TRUE(
         eventually([&] { return !store->get_host_metrics(hub.id() + 1, Time()).empty(); }, 60s));
+}
+
+TEST_F(FleetLink, a_restored_master_lists_a_bot_without_a_configuration_again) {
+    back_up_master();
+    const BotProcess bot(master_, "alpha", nullptr, {{"client", {{"heartbeat_interval", 3600}}}});
+    ASSERT_TRUE(eventually([&] { return api_.get(route(bot, "")).json().contains("version"); }))
+        << "no heartbeat";
+    freeze(bot);
+    restore_master();
+    ASSERT_EQ(master_.pair("other", "server", backup_.path()).id, bot.id());
+    resume(bot);
+    const auto store = create_storage(master_.database());
+    EXPECT_TRUE(eventually([&] { return store->get_server(bot.id() + 1).has_value(); }, 60s));
+}
+
+TEST_F(FleetLink, chat_reaches_the_master_although_the_bot_restarts_for_a_new_configuration) {
+    const Json plugins = Json::parse(R"([{"name": "spamcontrol", "enabled": false}])");
+    BotProcess bot(master_, "alpha", &game_, {{"plugins", plugins}});
+    join(bot, 1, "RICO");
+    save_bot_name(bot, "new");
+    bot.expect_output("exiting for restart");
+    freeze(master_);  // as on a slow network, most of the chat has to wait in the bot
+    for (int line = 0; line < 50; ++line) {
+        game_.say(1, std::to_string(line));
+        std::this_thread::sleep_for(2ms);
+    }
+    eventually([&] { return bot.program().has_exited(); }, 2s);  // only if it loses the chat
+    resume(master_);
+    ASSERT_EQ(bot.program().wait(60s), 0);
+    bot.start();
+
+    const auto texts = [](const std::vector<ChatMessage>& lines) {
+        std::set<std::string> found;
+        for (const ChatMessage& line : lines) found.insert(line.message);
+        return found;
+    };
+    // A line that is said while the process ends may reach neither store.
+    const auto known_to_bot = texts(create_storage(bot.database())->get_chat_messages(100, {}));
+    EXPECT_FALSE(known_to_bot.empty());
+    const auto store = create_storage(master_.database());
+    EXPECT_TRUE(eventually([&] {
+        const auto received = texts(store->get_chat_messages_by_server(bot.id(), 100, {}));
+        return std::ranges::includes(received, known_to_bot);
+    }));
+}
+
+TEST_F(FleetLink, one_certificate_does_not_keep_out_the_other_bots) {
+    const BotProcess bot(master_, "alpha", &game_);
+    join(bot, 2, "RICO");
+    const Certificates::Pair own = master_.pair("intruder", "server", backup_.path()).files;
+    const net::TlsFiles tls{own.certificate, own.key, master_.certificates().ca()};
+    const Json penalty = {{"origin_id", 1},        {"penalty_type", "Ban"},
+                          {"client_guid", "X"},    {"client_name", "X"},
+                          {"admin_name", nullptr}, {"reason", std::string(100'000, 'x')},
+                          {"duration", nullptr},   {"scope", "global"},
+                          {"server_id", 999},      {"timestamp", "2025-01-31T18:04:05Z"}};
+    std::vector<std::unique_ptr<net::WebSocketClient>> sockets;  // nobody reads from them
+    for (int id = 1000; id < 1450; ++id) {
+        sockets.push_back(std::make_unique<net::WebSocketClient>(
+            master_.sync_url() + "/internal/ws", net::WebSocketOptions{tls}));
+        if (id % 4 == 0) continue;  // not identified
+        const Json heartbeat = {{"server_id", id},
+                                {"status", "online"},
+                                {"current_map", nullptr},
+                                {"player_count", 0},
+                                {"max_clients", 16}};
+        sockets.back()->send(Json{{"type", "Heartbeat"}, {"payload", heartbeat}}.dump());
+        sockets.back()->send(Json{{"type", "Penalty"}, {"payload", penalty}}.dump());
+    }
+
+    send(bot, "/kick", {{"cid", "2"}});
+    EXPECT_TRUE(game_.wait_for("clientkick 2"));
+    game_.join(3, {.name = "Ana"});
+    game_.join(4, {.name = "Bo"});
+    const auto store = create_storage(master_.database());
+    EXPECT_TRUE(eventually([&] { return store->get_server(bot.id())->player_count == 2; }));
 }
 
 TEST_F(FleetLink, a_bot_applies_a_configuration_saved_after_a_restore) {

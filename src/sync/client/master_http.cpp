@@ -1,6 +1,16 @@
 #include "sync/client/master_http.h"
 
 namespace qv::sync {
+namespace {
+
+net::HttpResponse require_master(net::HttpResponse response) {
+    if (response.status >= 500 || response.status == 403) {
+        throw net::HttpError("master answered {}", response.status_text());
+    }
+    return response;
+}
+
+}  // namespace
 
 MasterHttp::MasterHttp(std::string_view master_url, net::TlsFiles tls_files,
                        std::chrono::milliseconds timeout)
@@ -16,7 +26,7 @@ std::string MasterHttp::url(std::string_view path) const {
 }
 
 net::HttpResponse MasterHttp::get(std::string_view path, const std::stop_token& stop) const {
-    return http_.get(url(path), stop);
+    return require_master(http_.get(url(path), stop));
 }
 
 net::HttpResponse MasterHttp::post(std::string_view path, std::string_view json,
@@ -26,11 +36,7 @@ net::HttpResponse MasterHttp::post(std::string_view path, std::string_view json,
 
 net::HttpResponse MasterHttp::deliver(std::string_view path, std::string_view json,
                                       const std::stop_token& stop) const {
-    net::HttpResponse response = post(path, json, stop);
-    if (response.status >= 500 || response.status == 403) {
-        throw net::HttpError("master answered {}", response.status_text());
-    }
-    return response;
+    return require_master(post(path, json, stop));
 }
 
 }  // namespace qv::sync

@@ -20,12 +20,12 @@ public:
     const net::TlsFiles& tls_files() const { return tls_files_; }
     std::string url(std::string_view path) const;
 
-    // These throw net::HttpError when no response arrives.
-    net::HttpResponse get(std::string_view path, const std::stop_token& stop = {}) const;
+    // Throws net::HttpError when no response arrives.
     net::HttpResponse post(std::string_view path, std::string_view json,
                            const std::stop_token& stop = {}) const;
-    // As post(), but also throws for the statuses that count as a lost master: 5xx, and 403, which
-    // means that the caller's id now belongs to another certificate.
+    // These also throw it for the statuses that count as a lost master: 5xx, and 403, which means
+    // that the caller's id now belongs to another certificate.
+    net::HttpResponse get(std::string_view path, const std::stop_token& stop = {}) const;
     net::HttpResponse deliver(std::string_view path, std::string_view json,
                               const std::stop_token& stop = {}) const;
 

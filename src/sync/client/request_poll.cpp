@@ -9,14 +9,15 @@ namespace {
 
 constexpr std::size_t master_body_limit = 2 * 1024 * 1024;
 
-std::vector<PendingRequestItem> fetch_requests(const MasterLink& link, std::int64_t server_id,
+std::vector<PendingRequestItem> fetch_requests(MasterLink& link, const Connection& connection,
                                                const std::stop_token& stop) {
     try {
-        const auto response = link.get(fmt::format("requests/{}", server_id), stop);
+        const auto response = link.get(fmt::format("requests/{}", connection.server_id), stop);
         if (!response.ok()) throw Error("status {}", response.status_text());
         return record::from_json<PendingRequestsResponse>(response.body).requests;
     } catch (const net::HttpError& error) {
         log::debug("Failed to poll for requests", {{"error", error.what()}});
+        link.set_lost(connection);
     } catch (const Error& error) {
         log::warn("Unreadable answer to the request poll", {{"error", error.what()}});
     }
@@ -33,8 +34,8 @@ std::string submission_body(ClientResponseSubmission submission) {
 
 }  // namespace
 
-void poll_requests(const MasterLink& link, std::int64_t server_id, HandlerContext& context) {
-    for (const PendingRequestItem& item : fetch_requests(link, server_id, context.stop)) {
+void poll_requests(MasterLink& link, const Connection& connection, HandlerContext& context) {
+    for (const PendingRequestItem& item : fetch_requests(link, connection, context.stop)) {
         if (context.stop.stop_requested()) return;
         const std::string body =
             submission_body({item.request_id, dispatch(item.request, context)});

@@ -190,7 +190,7 @@ void ClientSyncManager::push_players(std::int64_t server_id, const std::stop_tok
 void ClientSyncManager::run_requests(const std::stop_token& stop) {
     handlers_.stop = stop;
     while (const auto connection = link_.wait_for_connection(stop)) {
-        poll_requests(link_, connection->server_id, handlers_);
+        poll_requests(link_, *connection, handlers_);
         sleep_for(periods_.request_poll, stop);
     }
 }

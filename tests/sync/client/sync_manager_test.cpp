@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
+
+#include "base/critical_section.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "bot/bot_parts.h"
@@ -121,6 +124,22 @@ TEST_F(SyncManager, delivers_events_in_order_across_an_outage_and_a_restart) {
     EXPECT_TRUE(eventually([&] { return queued() == 0; }));
 }
 
+TEST_F(SyncManager, an_exit_waits_until_the_events_are_stored) {
+    start();
+    script([](State& s) { s.stalled_route = "events"; });
+    say(1);
+    ASSERT_TRUE(eventually([&] { return master_.calls("events") == 1; }));
+    say(150);
+    auto stored_at_exit = std::async([&] {
+        const ExitLock exiting;
+        return queued();
+    });
+    ASSERT_TRUE(eventually(is_exit_pending));
+    script([](State& s) { s.stalled_route.clear(); });
+    EXPECT_EQ(stored_at_exit.get(), 150U);
+    expect_all_lines_once_in_order();  // the exit was cancelled
+}
+
 TEST_F(SyncManager, takes_events_and_sends_heartbeats_while_a_drain_hangs) {
     parts_.storage->enqueue_sync("event", {}, "create", "not json", {});
     script([](State& s) { s.forced_status["register"] = 500; });
@@ -153,7 +172,7 @@ TEST_F(SyncManager, drops_refused_events_and_stays_connected) {
 
 TEST_F(SyncManager, registers_again_after_a_403_and_keeps_the_refused_events) {
     start();
-    for (const std::string route : {"heartbeat", "events"}) {
+    for (const std::string route : {"heartbeat", "events", "requests"}) {
         script([&](State& s) { s.forced_status[route] = 403; });
         say(3);
         ASSERT_TRUE(master_.wait_for_calls("register", 2)) << route;

@@ -33,8 +33,8 @@ public:
 // a restart that a shutdown should cancel: the restart's own wait cannot be interrupted.
 bool wait_for_critical_sections(const std::stop_token& stop);
 
-// Whether a thread waits for the critical sections to end. Work that can be saved and continued after
-// a restart should then end soon.
+// Whether a thread waits for the critical sections to end. Work that can be continued after a
+// restart should then be saved.
 bool is_exit_pending();
 
 }  // namespace qv

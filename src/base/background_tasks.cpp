@@ -11,7 +11,8 @@ void BackgroundTasks::start(std::string name, std::function<void(std::stop_token
     const std::lock_guard lock(mutex_);
     tasks_.remove_if([](const Task& task) { return task.finished.load(); });
 
-    Task& task = tasks_.emplace_back();
+    std::list<Task> started;
+    Task& task = started.emplace_back();
     task.thread =
         start_thread(std::move(name), [&task, body = std::move(body)](std::stop_token stop) {
             try {
@@ -22,6 +23,7 @@ void BackgroundTasks::start(std::string name, std::function<void(std::stop_token
             }
             task.finished = true;
         });
+    tasks_.splice(tasks_.end(), started);
 }
 
 bool BackgroundTasks::running() const {

@@ -6,8 +6,10 @@
 
 #include <atomic>
 
+#include "base/background_tasks.h"
 #include "base/error.h"
 #include "base/log.h"
+#include "support/no_new_threads.h"
 
 namespace qv {
 namespace {
@@ -35,6 +37,15 @@ TEST(Thread, sleeps_the_full_duration_without_a_stop) {
     const auto started = std::chrono::steady_clock::now();
     EXPECT_TRUE(sleep_for(std::chrono::milliseconds(30), std::stop_token()));
     EXPECT_GE(std::chrono::steady_clock::now() - started, std::chrono::milliseconds(30));
+}
+
+TEST(BackgroundTasks, a_task_without_a_thread_does_not_count_as_running) {
+    BackgroundTasks tasks;
+    {
+        const test::NoNewThreads limit;
+        EXPECT_THROW(tasks.start("update", [](std::stop_token) {}), std::system_error);
+    }
+    EXPECT_FALSE(tasks.running());
 }
 
 }  // namespace

@@ -12,7 +12,12 @@ void InstallJob::start(std::string stage, std::uint8_t percent, Work work) {
         if (state.running) throw Error("An installation is already in progress");
         state = {.progress = {std::move(stage), percent}, .running = true};
     });
-    thread_ = start_thread("install", std::bind_front(&InstallJob::run, this, std::move(work)));
+    try {
+        thread_ = start_thread("install", std::bind_front(&InstallJob::run, this, std::move(work)));
+    } catch (...) {
+        state_.change([](State& state) { state = {}; });
+        throw;
+    }
 }
 
 void InstallJob::set_stage(std::string stage, std::uint8_t percent) {

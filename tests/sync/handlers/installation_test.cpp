@@ -10,6 +10,7 @@
 #include "support/eventually.h"
 #include "support/fake_systemd.h"
 #include "support/game_host.h"
+#include "support/no_new_threads.h"
 #include "sync/handlers/dispatch.h"
 #include "sync/handlers/wizard.h"
 
@@ -203,6 +204,14 @@ TEST_F(Installation, runs_one_installation_at_a_time) {
     EXPECT_THAT(dispatch(request::InstallGameServerWizard{params}, context).index(),
                 ClientResponse(response::Error{}).index());
     release->count_down();
+}
+
+TEST_F(Installation, can_be_repeated_after_no_thread_could_be_started) {
+    {
+        const test::NoNewThreads limit;
+        ask<response::Error>(request::InstallGameServerWizard{params});
+    }
+    run_wizard();
 }
 
 TEST_F(Installation, suggests_defaults_and_probes_ports) {

@@ -153,10 +153,22 @@ private:
         }
 
         const Descriptor parent = open_directory(path.parent_path(), "mkdir parent");
-        const std::string name = path.filename();
-        // Unlike truncation this also replaces a link, and the executable of a running server.
-        unlinkat(parent.get(), name.c_str(), 0);
+        // An existing file may belong to a running server, so it stays until the new one is
+        // complete.
+        const std::string temporary = ".qv-unpacking";
+        unlinkat(parent.get(), temporary.c_str(), 0);
+        try {
+            write_entry(entry, parent, temporary);
+            if (renameat(parent.get(), temporary.c_str(), parent.get(), path.filename().c_str())) {
+                throw_system_error("create file");
+            }
+        } catch (...) {
+            unlinkat(parent.get(), temporary.c_str(), 0);
+            throw;
+        }
+    }
 
+    void write_entry(archive_entry* entry, const Descriptor& parent, const std::string& name) {
         const char* link_target = archive_entry_symlink(entry);
         if (const char* original = archive_entry_hardlink(entry)) {
             create_hard_link(relative_path(original), parent, name);

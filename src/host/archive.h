@@ -25,8 +25,8 @@ void validate_archive(const std::filesystem::path& archive, ArchiveFormat format
 // first write, and symbolic links inside the directory are not followed. A symbolic link in a zip
 // archive becomes a regular file. Set-user-id, set-group-id and sticky bits are dropped.
 //
-// Throws BadArchive, or Error when writing fails or a stop is requested. Files written until then
-// stay.
+// Throws BadArchive, or Error when writing fails or a stop is requested. Files replaced until then
+// stay, each of them complete.
 void extract_archive(const std::filesystem::path& archive, const std::filesystem::path& directory,
                      ArchiveFormat format, const std::stop_token& stop = {});
 

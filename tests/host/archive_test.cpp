@@ -97,11 +97,15 @@ TEST_F(Archive, does_not_write_through_links_in_the_directory) {
     EXPECT_EQ(read_file(root / "victim"), "unchanged");
 }
 
-TEST_F(Archive, detects_damaged_data) {
+TEST_F(Archive, damaged_data_replaces_no_file) {
+    create_directory_tree(target);
     std::string bytes = test::zip_archive({{"g/a", std::string(100'000, 'a')}});
     bytes[120] ^= 0x55;
     replace_file(file, bytes);
+    replace_file(target / "a", "old");
     EXPECT_THROW(extract_archive(file, target, Zip), BadArchive);
+    EXPECT_EQ(read_file(target / "a"), "old");
+    EXPECT_THAT(test::list_tree(target), ElementsAre("a"));
 }
 
 TEST_F(Archive, checks_the_signature) {

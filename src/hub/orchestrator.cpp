@@ -1,6 +1,7 @@
 #include "hub/orchestrator.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "base/build_id.h"
 #include "base/critical_section.h"
@@ -46,6 +47,8 @@ Orchestrator::Orchestrator(const HubSection& settings, std::filesystem::path con
 void Orchestrator::run(const std::stop_token& stop) {
     clients_.refresh_drop_ins();
     do {
+        // When a hub registers, the master fails the actions that it has not answered.
+        std::erase_if(unsent_results_, std::bind_front(&Orchestrator::post_result, this));
         if (!register_with_master(stop)) continue;
         run_heartbeats(stop);
         if (exit_requested_ || stop.stop_requested()) return;
@@ -94,7 +97,11 @@ void Orchestrator::run_heartbeats(const std::stop_token& stop) {
         update_settings_.adopt(
             {response->update_channel, response->update_interval, response->update_enabled},
             RunMode::Hub, config_path_);
-        for (const auto& item : response->pending_actions) post_result(run_action(item, stop));
+        for (const auto& item : response->pending_actions) {
+            auto result = run_action(item, stop);
+            if (!post_result(result)) unsent_results_.push_back(std::move(result));
+        }
+        if (!unsent_results_.empty()) return;
     } while (!exit_requested_ && sleep_for(next - Clock::now(), stop));
 }
 
@@ -145,17 +152,19 @@ sync::HubResponse Orchestrator::run_action(const sync::PendingHubActionItem& ite
 }
 
 // Not cancelled by a stop request: the action has happened, and an operator waits for its result.
-void Orchestrator::post_result(const sync::HubResponse& result) const {
+bool Orchestrator::post_result(const sync::HubResponse& result) const {
     for (int attempt = 1; attempt <= result_attempts; ++attempt) {
         try {
-            master_.deliver("hub/responses", record::to_json(result));
-            return;
+            const auto response = master_.post("hub/responses", record::to_json(result));
+            if (response.status < 500) return true;
+            throw net::HttpError("master answered {}", response.status_text());
         } catch (const net::HttpError& error) {
             log::error("Failed to POST hub action response",
                        {{"action_id", result.action_id}, {"error", error.what()}});
         }
         if (attempt < result_attempts) sleep_for(timing_.result_retry, {});
     }
+    return false;
 }
 
 }  // namespace qv::hub

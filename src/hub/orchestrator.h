@@ -6,6 +6,7 @@
 #include <optional>
 #include <stop_token>
 #include <string>
+#include <vector>
 
 #include "base/background_tasks.h"
 #include "config/config.h"
@@ -42,7 +43,7 @@ public:
     const ClientManager& clients() const { return clients_; }
 
     // Returns after a stop request, or after an action that ends the process. Every action that was
-    // received has been answered by then.
+    // received has been answered by then, unless the master is away.
     void run(const std::stop_token& stop);
 
 private:
@@ -53,7 +54,8 @@ private:
     const sync::HostInfoPayload& host_info();
     sync::HubResponse run_action(const sync::PendingHubActionItem& item,
                                  const std::stop_token& stop);
-    void post_result(const sync::HubResponse& result) const;
+    // False when the master did not accept it.
+    bool post_result(const sync::HubResponse& result) const;
 
     const std::string name_;
     const std::filesystem::path config_path_;
@@ -67,6 +69,7 @@ private:
 
     std::int64_t hub_id_ = 0;
     bool exit_requested_ = false;
+    std::vector<sync::HubResponse> unsent_results_;
     sync::HostInfoPayload host_info_;
     std::chrono::steady_clock::time_point host_info_expiry_;
     std::optional<sync::HostInfoPayload> sent_host_info_;  // since the last registration

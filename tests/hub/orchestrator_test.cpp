@@ -1,3 +1,5 @@
+#include <set>
+
 #include "base/build_id.h"
 #include "base/directory.h"
 #include "running_hub.h"
@@ -46,15 +48,15 @@ TEST_F(HubLoop, refreshes_and_reports_the_installed_bots) {
                 ElementsAre("systemctl restart qv-client@alpha.service"));
 }
 
-TEST_F(HubLoop, posts_a_result_up_to_three_times) {
-    master.fail_next("responses", 4);
+TEST_F(HubLoop, keeps_a_result_until_the_master_accepts_it) {
+    master.fail_next("responses", 7);
     perform_all({GetHubVersion{}, SuggestPort{}});
-    ASSERT_TRUE(test::eventually([&] { return master.received("responses").size() == 5; }));
+    ASSERT_TRUE(test::eventually([&] { return master.received("register").size() == 2; }));
 
+    std::set<Json> accepted;
     const auto posts = master.received("responses");
-    EXPECT_EQ(posts[0]["data"]["build_hash"], build_hash());
-    EXPECT_EQ(posts[2]["action_id"], posts[0]["action_id"]);
-    EXPECT_NE(posts[3]["action_id"], posts[0]["action_id"]);
+    for (std::size_t i = 7; i < posts.size(); ++i) accepted.insert(posts[i]["action_id"]);
+    EXPECT_EQ(accepted, (std::set<Json>{posts[0]["action_id"], posts[3]["action_id"]}));
 }
 
 TEST_F(HubLoop, answers_the_rest_of_the_batch_as_failed_before_it_restarts) {

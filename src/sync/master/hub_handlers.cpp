@@ -90,9 +90,17 @@ void store_metrics(Storage& storage, Storage::Id hub_id, const HostMetricSample&
 std::vector<PendingHubActionItem> take_pending_hub_actions(Master& master, Storage::Id hub_id) {
     std::vector<PendingHubActionItem> items;
     for (auto& [action_id, action] : master.hub_actions.take(hub_id)) {
+        master.hub_action_logs.mark_fetched(action_id);
         items.push_back({std::move(action_id), std::move(action)});
     }
     return items;
+}
+
+void record_result(Master& master, const HubResponse& result) {
+    master.hub_action_logs.set_result(result);
+    if (!master.hub_actions.answer(result.action_id, result)) {
+        log::debug("Hub response recorded (no pending oneshot)", {{"action_id", result.action_id}});
+    }
 }
 
 // Throws Forbidden when the action is known and was queued for another hub.
@@ -112,6 +120,11 @@ Response handle_hub_register(const Call& call) {
     store_host_info(call.storage(), id, request.host_info,
                     "Failed to persist hub host info on register");
     call.master.hub_versions.set(id, {request.version, request.build_hash});
+    // A hub sends the results that it still has before it registers.
+    for (std::string& action_id : call.master.hub_action_logs.unanswered(id)) {
+        record_result(call.master, {std::move(action_id), false,
+                                    "The hub was interrupted before it reported a result"});
+    }
     log::info("Hub registered", {{"hub_id", id}});
     return json(HubRegisterResponse{id});
 }
@@ -151,11 +164,7 @@ Response handle_poll_hub_actions(const Call& call) {
 
 Response handle_hub_response(const Call& call) {
     authorize_action(call, call.body_head<HubResponseHead>().action_id);
-    const auto result = call.body<HubResponse>();
-    call.master.hub_action_logs.set_result(result);
-    if (!call.master.hub_actions.answer(result.action_id, result)) {
-        log::debug("Hub response recorded (no pending oneshot)", {{"action_id", result.action_id}});
-    }
+    record_result(call.master, call.body<HubResponse>());
     return empty();
 }
 

@@ -48,6 +48,28 @@ TEST_F(Hubs, a_tracked_action_is_delivered_once_and_collects_progress_and_result
     EXPECT_EQ(master.hub_versions.get(id).value().version, "2");
 }
 
+TEST_F(Hubs, an_action_fails_when_its_hub_registers_again_without_a_result) {
+    const auto id = register_hub("H");
+    const auto result_of = [&](const std::string& action) {
+        const auto result = master.hub_action_logs.find(action).value().result;
+        return result ? fmt::format("{} {}", result->ok, result->message) : "none";
+    };
+    const auto lost = master.track_hub_action(id, hub_action::Restart{});
+    const std::string answered = master.enqueue_hub_action(id, hub_action::GetHubVersion{});
+    EXPECT_THAT(heartbeat("H", id), SizeIs(2));
+    const std::string queued = master.enqueue_hub_action(id, hub_action::Restart{});
+    post("H", "/hub/responses", HubResponse{answered, true, "2.0"});
+    register_hub("OTHER");
+    EXPECT_EQ(result_of(lost->id()), "none");
+
+    register_hub("H");
+    EXPECT_THAT(result_of(lost->id()), StartsWith("false The hub was interrupted"));
+    EXPECT_FALSE(lost->wait(60s, {}).value().ok);
+    EXPECT_EQ(result_of(answered), "true 2.0");
+    EXPECT_EQ(result_of(queued), "none");
+    EXPECT_THAT(heartbeat("H", id), SizeIs(1));
+}
+
 TEST_F(Hubs, a_waiting_caller_gets_the_result_of_its_own_hub_or_a_timeout) {
     const auto id = register_hub("H");
     EXPECT_THROW(master.send_action_to_hub(id, hub_action::Restart{}, 10ms), NoAnswer);

@@ -59,7 +59,7 @@ ActionResult run(const UninstallClient& action, const ActionContext& context) {
     host::validate_slug(slug);
     const auto installed = context.clients.cert_fingerprint(slug);
     if (action.cert_fingerprint && installed && installed != action.cert_fingerprint) {
-        throw Error("The bot '{}' belongs to another installation, so nothing was removed", slug);
+        throw Error("The bot '{}' {}, so nothing was removed", slug, UninstallClient::refused);
     }
     context.report_progress(1, "uninstall_client",
                             fmt::format("Disabling and removing client '{}'", slug), 20);

@@ -38,12 +38,45 @@ std::string failure_reason(const sync::HubResponse& result) {
     return reason.substr(0, reason.find_last_not_of(". \n") + 1);
 }
 
-std::string server_warning(const GameServer& server, std::string_view cause,
-                           std::string_view remedy) {
+// Why something may be left on the host, and how to remove it by hand.
+struct Leftover {
+    std::string cause;
+    std::string remedy;
+};
+
+// Whether another record may describe the same installation, as after its host was paired again.
+bool has_namesake(Storage& storage, const GameServer& server) {
+    const auto hub_name = [&](const GameServer& each) {
+        const auto hub = each.hub_id ? storage.get_hub(*each.hub_id) : std::nullopt;
+        return hub ? std::optional(hub->name) : std::nullopt;
+    };
+    const auto own_hub = hub_name(server);
+    return std::ranges::any_of(storage.get_servers(), [&](const GameServer& other) {
+        if (other.id == server.id || other.slug != server.slug) return false;
+        if (!server.slug) return other.name == server.name;
+        const auto other_hub = hub_name(other);
+        return !own_hub || !other_hub || own_hub == other_hub;
+    });
+}
+
+bool has_namesake(Storage& storage, const Hub& hub) {
+    return std::ranges::any_of(storage.get_hubs(), [&](const Hub& other) {
+        return other.id != hub.id && other.name == hub.name;
+    });
+}
+
+// With a namesake, the remedy could destroy a live installation.
+std::string advice(std::string_view remedy, bool has_namesake) {
+    if (!has_namesake) return fmt::format("To remove them by hand, {}.", remedy);
+    return "Another record may describe the same installation, so make sure that it is unused "
+           "before you remove anything by hand.";
+}
+
+std::string server_warning(const GameServer& server, const Leftover& left, bool has_namesake) {
     return fmt::format(
         "The record of '{}' was deleted, but {}. The bot and its game server may still be running. "
-        "To remove them by hand, {}.",
-        server.name, cause, remedy);
+        "{}",
+        server.name, left.cause, advice(left.remedy, has_namesake));
 }
 
 std::string run_uninstall_script(std::string_view unit) {
@@ -58,7 +91,7 @@ std::string finish_failed_removal(std::string_view slug) {
         slug);
 }
 
-RemovalWarning uninstall_through_hub(const Call& call, const GameServer& server) try {
+std::optional<Leftover> uninstall_through_hub(const Call& call, const GameServer& server) try {
     sync::Master& master = *call.master();
     const sync::HubResponse result = master.send_action_to_hub(
         *server.hub_id,
@@ -72,19 +105,16 @@ RemovalWarning uninstall_through_hub(const Call& call, const GameServer& server)
         return std::nullopt;
     }
     log::warn("Hub failed to uninstall managed client; deleting row anyway", fields);
-    // The heartbeat that fetched the action may have shown that the bot uses another record.
-    const auto reported = reported_certificate(master, *server.hub_id, *server.slug);
-    if (reported && reported != server.cert_fingerprint &&
-        !master.connections.contains(server.id)) {
+    if (result.message.find(sync::hub_action::UninstallClient::refused) != std::string::npos) {
         return std::nullopt;
     }
-    return server_warning(server, "its hub reported an error: " + failure_reason(result),
-                          finish_failed_removal(*server.slug));
+    return Leftover{"its hub reported an error: " + failure_reason(result),
+                    finish_failed_removal(*server.slug)};
 } catch (const sync::NoAnswer& error) {
     log::warn("Hub did not ack UninstallClient; deleting row anyway",
               {{"server_id", server.id}, {"hub_id", *server.hub_id}, {"error", error.what()}});
-    return server_warning(server, "its hub did not confirm the removal",
-                          run_uninstall_script("qv-client@" + *server.slug));
+    return Leftover{"its hub did not confirm the removal",
+                    run_uninstall_script("qv-client@" + *server.slug)};
 }
 
 // A bot opens its websocket only once it can start with its configuration.
@@ -95,16 +125,16 @@ std::string_view unsent_command_cause(sync::SendResult result, const GameServer&
                : "its bot is not connected";
 }
 
-RemovalWarning uninstall_lone_bot(const sync::Master& master, const GameServer& server) {
+std::optional<Leftover> uninstall_lone_bot(const sync::Master& master, const GameServer& server) {
     const sync::SendResult sent =
         master.send_to_server(server.id, sync::remote::SelfUninstall{.remove_gameserver = true});
     if (sent == sync::SendResult::Sent) return std::nullopt;
     // A record keeps its slug when its hub is deleted.
-    return server_warning(server, unsent_command_cause(sent, server),
-                          server.slug ? run_uninstall_script("qv-client@" + *server.slug)
-                                      : run_uninstall_script("quorvane-client-NAME") +
-                                            "; \"systemctl list-unit-files 'quorvane-*'\" shows "
-                                            "the name");
+    return Leftover{std::string(unsent_command_cause(sent, server)),
+                    server.slug
+                        ? run_uninstall_script("qv-client@" + *server.slug)
+                        : run_uninstall_script("quorvane-client-NAME") +
+                              "; \"systemctl list-unit-files 'quorvane-*'\" shows the name"};
 }
 
 // Why the hub or its bots may be left on the host.
@@ -144,27 +174,35 @@ std::optional<GameServer> record_in_use(const sync::Master& master, Storage::Id 
 RemovalWarning uninstall_server(const Call& call, const GameServer& server) {
     const auto permit =
         server.hub_id ? hub_wait_permit(call, *server.hub_id) : bot_wait_permit(call, server.id);
-    if (!server.hub_id || !server.slug) return uninstall_lone_bot(*call.master(), server);
-    const auto used = record_in_use(*call.master(), *server.hub_id, *server.slug);
-    if (!used) return unknown_use_warning(server);
-    if (used->id != server.id) return std::nullopt;
-    return uninstall_through_hub(call, server);
+    const bool is_from_hub = server.hub_id && server.slug;
+    if (is_from_hub) {
+        const auto used = record_in_use(*call.master(), *server.hub_id, *server.slug);
+        if (!used) return unknown_use_warning(server);
+        if (used->id != server.id) return std::nullopt;
+    }
+    const auto left = is_from_hub ? uninstall_through_hub(call, server)
+                                  : uninstall_lone_bot(*call.master(), server);
+    if (!left) return std::nullopt;
+    return server_warning(server, *left, has_namesake(call.storage(), server));
 }
 
 std::string unknown_use_warning(const GameServer& server) {
     return server_warning(server,
-                          "nothing was uninstalled, because it is not known which of its hub's "
-                          "records the installed bot uses",
-                          run_uninstall_script("qv-client@" + server.slug.value_or("")));
+                          {"nothing was uninstalled, because it is not known which of its hub's "
+                           "records the installed bot uses",
+                           ""},
+                          /*has_namesake=*/true);
 }
 
-RemovalWarning hub_removal_warning(const Hub& hub, const std::optional<sync::HubResponse>& result) {
+RemovalWarning hub_removal_warning(Storage& storage, const Hub& hub,
+                                   const std::optional<sync::HubResponse>& result) {
     const auto problem = hub_removal_problem(result);
     if (!problem) return std::nullopt;
     return fmt::format(
         "The record of the hub '{}' was deleted, but {}. The hub, its bots and their game servers "
-        "may still be running. To remove them by hand, {}.",
-        hub.name, *problem, run_uninstall_script("quorvane-hub"));
+        "may still be running. {}",
+        hub.name, *problem,
+        advice(run_uninstall_script("quorvane-hub"), has_namesake(storage, hub)));
 }
 
 Response removal_response(const RemovalWarning& warning) {

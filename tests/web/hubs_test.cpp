@@ -281,13 +281,56 @@ TEST_F(HubRoutes, nothing_is_uninstalled_while_the_record_in_use_is_not_known) {
 }
 
 TEST_F(HubRoutes, a_record_that_the_hub_finds_unused_is_deleted_without_a_warning) {
-    // As after a restore of the master: the bot's own record is not among those of its hub.
-    const auto older = add_attempt("older", 1h);
-    auto response = std::async(std::launch::async, [&] { return delete_server(older); });
-    ASSERT_TRUE(test::eventually([&] { return app.master.hub_actions.queued(hub_id) > 0; }));
-    report_certificate("newer");
-    answer_next_action(false);
-    EXPECT_EQ(response.get().status, 204);
+    // The bot was installed again, and its hub has not sent a heartbeat since.
+    const auto older = add_attempt("older", 1s);
+    add_attempt("newer", {});
+    auto hub = std::async(std::launch::async, [&] {
+        answer_next_action(false, fmt::format("The bot 'a' {}, so nothing was removed",
+                                              sync::hub_action::UninstallClient::refused));
+    });
+    EXPECT_EQ(delete_server(older).status, 204);
+}
+
+TEST_F(HubRoutes, no_removal_by_hand_is_advised_where_another_record_may_be_installed) {
+    const auto add_hub = [&](const std::string& name) {
+        Hub hub;
+        hub.name = name;
+        return app.storage->save_hub(hub);
+    };
+    const auto delete_silent_server = [&](Storage::Id id) {
+        return warning_of(delete_without_waiting(fmt::format("/api/v1/servers/{}", id)));
+    };
+    const auto advice = HasSubstr("sudo uninstall-qv.sh");
+    const auto paired_again = add_hub("edge");
+    const auto other_host = add_hub("other");
+    const auto lost_hub = std::optional<Storage::Id>();
+    const struct {
+        std::optional<Storage::Id> deleted, kept;
+        bool is_advised;
+    } cases[] = {{hub_id, paired_again, false},
+                 {hub_id, other_host, true},
+                 {hub_id, lost_hub, false},
+                 {lost_hub, other_host, false}};
+    for (const auto& each : cases) {
+        const auto kept = add_server("a", each.kept);
+        const std::string warning = delete_silent_server(add_server("a", each.deleted));
+        EXPECT_THAT(warning, HasSubstr("may still be running"));
+        EXPECT_EQ(testing::Value(warning, advice), each.is_advised) << warning;
+        app.storage->delete_server(kept);
+    }
+
+    GameServer lone_bot;
+    lone_bot.name = "b";
+    const auto older = app.storage->save_server(lone_bot);
+    const auto newer = app.storage->save_server(lone_bot);
+    EXPECT_THAT(delete_silent_server(older), testing::Not(advice));
+    EXPECT_THAT(delete_silent_server(newer), advice);
+
+    for (const auto& [id, is_advised] : {std::pair(hub_id, false), {paired_again, true}}) {
+        hub_id = id;
+        auto hub = std::async(std::launch::async, [&] { answer_next_action(false); });
+        EXPECT_EQ(testing::Value(warning_of(send("DELETE", "")), advice), is_advised);
+    }
 }
 
 TEST_F(HubRoutes, an_uninstall_that_names_an_unused_record_deletes_only_that) {

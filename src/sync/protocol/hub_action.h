@@ -32,6 +32,9 @@ struct InstallClient {
 };
 
 struct UninstallClient {
+    // Part of the result's message when the bot has another certificate.
+    static constexpr std::string_view refused = "belongs to another installation";
+
     std::string slug;
     bool remove_data = false;
     // If given, the action fails and removes nothing when the bot has another certificate.

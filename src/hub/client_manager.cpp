@@ -1,13 +1,11 @@
 #include "hub/client_manager.h"
 
-#include <exception>
-#include <map>
-
 #include "base/directory.h"
 #include "base/error_prefix.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "host/drop_in_text.h"
+#include "host/install_state.h"
 #include "host/validation.h"
 #include "net/certificates.h"
 #include "record/log_text.h"
@@ -57,41 +55,6 @@ Step disable_unit_step(const std::string& unit) {
                 fmt::format("systemctl disable --now {} failed: {}", unit, error.what())};
     }
 }
-
-// Puts an installed bot's configuration and certificates back if an exception leaves the scope
-// before the bot was started with the new ones. Otherwise its next start would be under the record
-// of the failed attempt, whose port and RCON password the game server never got.
-class RestoreOnError {
-public:
-    RestoreOnError(const fs::path& directory, std::string unit)
-        : unit_(std::move(unit)), pid_(host::main_pid(unit_)) {
-        if (path_exists(directory / uninstalled_marker)) return;
-        for (const char* name :
-             {"qv.toml", "certs/ca.crt", "certs/client.crt", "certs/client.key"}) {
-            if (auto text = try_read_file(directory / name)) files_[directory / name] = *text;
-        }
-    }
-    RestoreOnError(const RestoreOnError&) = delete;
-    RestoreOnError& operator=(const RestoreOnError&) = delete;
-
-    ~RestoreOnError() {
-        if (std::uncaught_exceptions() == 0 || files_.empty()) return;
-        try {
-            if (host::main_pid(unit_) != pid_) return;
-            for (const auto& [path, text] : files_) {
-                if (try_read_file(path) != text) replace_file(path, text);
-            }
-        } catch (const std::exception& error) {
-            log::warn("Could not restore the bot's files",
-                      {{"unit", unit_}, {"error", error.what()}});
-        }
-    }
-
-private:
-    std::string unit_;
-    std::optional<std::uint32_t> pid_;
-    std::map<fs::path, std::string> files_;
-};
 
 }  // namespace
 
@@ -158,10 +121,18 @@ std::optional<std::string> ClientManager::cert_fingerprint(std::string_view slug
     }
 }
 
-void ClientManager::install(const std::string& slug, std::string_view config_text,
-                            const sync::MintClientCertResponse& identity) const {
+ServiceSnapshot ClientManager::snapshot(std::string_view slug) const {
     const fs::path directory = client_dir(slug);
-    const RestoreOnError restore(directory, unit_name(slug));
+    return {unit_name(slug),
+            drop_in(slug),
+            {directory / "qv.toml", directory / "certs/ca.crt", directory / "certs/client.crt",
+             directory / "certs/client.key", directory / uninstalled_marker,
+             host::install_state_path(directory)}};
+}
+
+void ClientManager::configure(const std::string& slug, std::string_view config_text,
+                              const sync::MintClientCertResponse& identity) const {
+    const fs::path directory = client_dir(slug);
     const fs::path certs = directory / "certs";
     with_error_prefix(certs.native(), [&] { create_directory_tree(certs); });
     write_secret(directory / "qv.toml", config_text);  // gets the RCON password later
@@ -172,6 +143,9 @@ void ClientManager::install(const std::string& slug, std::string_view config_tex
 
     update_drop_in(slug);
     host::daemon_reload();
+}
+
+void ClientManager::start(const std::string& slug) const {
     const std::string unit = unit_name(slug);
     const bool was_active = host::active_state(unit) == "active";
     host::systemctl_now("enable", unit);

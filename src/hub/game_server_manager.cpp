@@ -151,31 +151,25 @@ void GameServerManager::require_free_port(const std::string& slug, std::uint16_t
 void GameServerManager::validate(std::string_view slug,
                                  const sync::GameServerWizardParams& params) const {
     const fs::path directory = install_path(slug);
-    if (params.register_systemd) host::validate_unit_path(canonical_or_unchanged(directory));
+    if (params.register_systemd) {
+        host::validate_unit_path(canonical_or_unchanged(directory));
+        if (!host::has_game_template(environment_.unit_dir)) {
+            throw Error(
+                "systemd scaffolding is missing. Run 'sudo bash install-qv.sh' on this hub host.");
+        }
+    }
     host::validate_game_settings(params);
 }
 
-void GameServerManager::install(const std::string& slug, const sync::GameServerWizardParams& params,
-                                const std::stop_token& stop) const {
-    validate(slug, params);
+ServiceSnapshot GameServerManager::snapshot(std::string_view slug) const {
     const fs::path directory = install_path(slug);
-    with_error_prefix(directory.native(), [&] { create_directory_tree(directory); });
-    fetch_game_files(slug, params.force_download, stop);
-    host::write_game_config(directory, host::generate_server_cfg(params, params.hostname));
-    log::info("Wrote server.cfg",
-              {{"slug", slug}, {"cfg", host::server_cfg_path(directory).string()}});
-
-    if (!params.register_systemd) return;
-    try {
-        register_instance(slug, params.port);
-    } catch (const Error& error) {
-        log::warn("urt game-server registration failed", {{"slug", slug}, {"error", error.what()}});
-        throw;
-    }
+    std::vector<fs::path> files = {host::server_cfg_path(directory)};
+    if (const auto executable = host::find_urt_binary(directory)) files.push_back(*executable);
+    return {host::game_unit(slug), host::game_drop_in(environment_.unit_dir, slug), files};
 }
 
-void GameServerManager::fetch_game_files(const std::string& slug, bool force,
-                                         const std::stop_token& stop) const {
+void GameServerManager::download(const std::string& slug, bool force,
+                                 const std::stop_token& stop) const {
     const std::string directory = install_path(slug);
     if (host::has_game_files(directory) && !force) {
         log::info("UrT files already present — skipping download",
@@ -192,11 +186,23 @@ void GameServerManager::fetch_game_files(const std::string& slug, bool force,
     }
 }
 
-void GameServerManager::register_instance(const std::string& slug, std::uint16_t port) const {
-    if (!host::has_game_template(environment_.unit_dir)) {
-        throw Error(
-            "systemd scaffolding is missing. Run 'sudo bash install-qv.sh' on this hub host.");
+void GameServerManager::configure(const std::string& slug,
+                                  const sync::GameServerWizardParams& params) const {
+    const fs::path directory = install_path(slug);
+    host::write_game_config(directory, host::generate_server_cfg(params, params.hostname));
+    log::info("Wrote server.cfg",
+              {{"slug", slug}, {"cfg", host::server_cfg_path(directory).string()}});
+
+    if (!params.register_systemd) return;
+    try {
+        register_instance(slug, params.port);
+    } catch (const Error& error) {
+        log::warn("urt game-server registration failed", {{"slug", slug}, {"error", error.what()}});
+        throw;
     }
+}
+
+void GameServerManager::register_instance(const std::string& slug, std::uint16_t port) const {
     require_free_port(slug, port);
     const std::string unit =
         host::register_game_unit(host::DropInAuthor::Hub, environment_.unit_dir, slug,

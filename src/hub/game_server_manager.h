@@ -12,6 +12,7 @@
 #include "host/drop_in_text.h"
 #include "host/environment.h"
 #include "host/ports.h"
+#include "hub/service_snapshot.h"
 #include "hub/steps.h"
 #include "sync/protocol/installation.h"
 
@@ -37,13 +38,16 @@ public:
     host::GamePorts ports() const;
     host::GamePorts ports_for(const std::string& slug) const;
 
-    // Throws the Error with which install() would refuse these parameters.
+    // Throws Error when a server with these parameters cannot be installed here.
     void validate(std::string_view slug, const sync::GameServerWizardParams& params) const;
-    // Downloads the game unless it is there, writes server.cfg and, with `register_systemd`,
-    // enables and starts the unit, or restarts it if it was running. Throws Error; nothing is
-    // undone.
-    void install(const std::string& slug, const sync::GameServerWizardParams& params,
-                 const std::stop_token& stop) const;
+
+    // Installing a game server takes two steps: download() gets the game unless it is there, and
+    // configure() writes server.cfg and, with `register_systemd`, enables and starts the unit, or
+    // restarts it if it was running. Both throw Error; nothing is undone without a snapshot, which
+    // includes the game's executable.
+    ServiceSnapshot snapshot(std::string_view slug) const;
+    void download(const std::string& slug, bool force, const std::stop_token& stop) const;
+    void configure(const std::string& slug, const sync::GameServerWizardParams& params) const;
 
     // Rewrites the start line and restarts the unit; the first failed step is the last one. Throws
     // Error, with nothing changed, for invalid values, a missing installation, a taken port or an
@@ -55,7 +59,6 @@ public:
 
 private:
     std::optional<gamefiles::ServerCfg> read_server_cfg(std::string_view slug) const;
-    void fetch_game_files(const std::string& slug, bool force, const std::stop_token& stop) const;
     void register_instance(const std::string& slug, std::uint16_t port) const;
     void require_free_port(const std::string& slug, std::uint16_t port) const;
 

@@ -28,6 +28,17 @@ protected:
         for (const Json& event : master.received("progress")) steps.push_back(event["step"]);
         return steps;
     }
+
+    // The contents of all files of the bots and game servers, and of their drop-ins.
+    std::map<std::filesystem::path, std::string> installed_files() const {
+        std::map<std::filesystem::path, std::string> files;
+        for (const auto& directory : {root / "clients", root / "games", systemd.unit_dir()}) {
+            for (const std::string& name : test::list_tree(directory)) {
+                if (auto text = try_read_file(directory / name)) files[directory / name] = *text;
+            }
+        }
+        return files;
+    }
 };
 
 TEST_F(HubActions, installs_a_bot_with_its_game_server) {
@@ -42,17 +53,18 @@ TEST_F(HubActions, installs_a_bot_with_its_game_server) {
                           {"server_id", 42},
                           {"client_dir", bot},
                           {"game_server_path", server}}));
-    EXPECT_THAT(progress_steps(), ElementsAre("slug_normalize", "port_select", "mint_cert",
-                                              "install_client", "install_game_server", "done"));
+    EXPECT_THAT(progress_steps(),
+                ElementsAre("slug_normalize", "port_select", "download_game", "mint_cert",
+                            "install_client", "install_game_server", "done"));
     EXPECT_THAT(
         systemd.take_sudo_commands(),
         ElementsAre("install -d -m 0755 UNITS/qv-client@my-server.service.d",
                     "tee UNITS/qv-client@my-server.service.d/install.conf",
-                    "systemctl daemon-reload", "systemctl enable --now qv-client@my-server.service",
-                    "install -d -m 0755 UNITS/urt@my-server.service.d",
+                    "systemctl daemon-reload", "install -d -m 0755 UNITS/urt@my-server.service.d",
                     "tee UNITS/urt@my-server.service.d/override.conf", "systemctl daemon-reload",
                     "systemctl enable urt@my-server.service",
-                    "systemctl start urt@my-server.service"));
+                    "systemctl start urt@my-server.service",
+                    "systemctl enable --now qv-client@my-server.service"));
 
     const auto config = QuorvaneConfig::from_file(bot / "qv.toml");
     config.validate_for_mode(RunMode::Client);
@@ -114,10 +126,9 @@ TEST_F(HubActions, a_failed_systemd_step_fails_the_installation_which_can_be_rep
     const std::string bot_drop_in = systemd.unit_dir() / "qv-client@alpha.service.d/install.conf";
     const std::string game_drop_in = systemd.unit_dir() / "urt@alpha.service.d/override.conf";
     for (const std::string& step :
-         {"tee " + bot_drop_in, "systemctl daemon-reload"s,
-          "systemctl enable --now qv-client@alpha.service"s, "tee " + game_drop_in,
+         {"tee " + bot_drop_in, "systemctl daemon-reload"s, "tee " + game_drop_in,
           "systemctl enable urt@alpha.service"s, "systemctl start urt@alpha.service"s,
-          "systemctl restart qv-client@alpha.service"s}) {
+          "systemctl enable --now qv-client@alpha.service"s}) {
         systemd.refuse(step);
         EXPECT_THAT(failure(InstallClient{"Alpha!", "Alpha", game}),
                     StartsWith("sudo " + step + " failed: sudo: a password is required"));
@@ -137,11 +148,12 @@ TEST_F(HubActions, a_file_error_names_the_file) {
                     HasSubstr((root / name).string() + ": Is a directory"));
         std::filesystem::remove(root / name);
     }
+    create_directory_tree(root / "clients/beta");
     for (const char* name : {"games/beta", "clients/beta/certs"}) {
-        std::filesystem::remove_all(root / name);
         replace_file(root / name, "");
         EXPECT_THAT(failure(InstallClient{"beta", "Beta", game}),
                     HasSubstr((root / name).string() + ": "));
+        std::filesystem::remove(root / name);
     }
 }
 
@@ -256,19 +268,54 @@ TEST_F(HubActions, uninstalls_a_bot_and_its_game_server) {
                 ElementsAre("clients", "games", "games/.cache", "games/.cache/game.zip"));
 }
 
-TEST_F(HubActions, a_failed_repetition_leaves_an_installed_bot_its_files) {
-    succeed(InstallClient{"alpha", "Alpha"});
-    const auto bot = root / "clients/alpha";
-    for (const char* name : {"qv.toml", "certs/client.crt"}) replace_file(bot / name, "in use");
-    std::filesystem::remove(bot / "certs/client.key");
-    create_directory_tree(bot / "certs/client.key");
+TEST_F(HubActions, a_failed_repetition_changes_neither_the_bot_nor_its_game_server) {
+    succeed(InstallClient{"alpha", "Alpha", game});
+    for (const char* name : {"clients/alpha/qv.toml", "clients/alpha/certs/client.crt",
+                             "games/alpha/Quake3-UrT-Ded.x86_64"}) {
+        replace_file(root / name, "in use");
+    }
+    const auto files = installed_files();
+    systemd.take_sudo_commands();
+    game.rcon_password = "changed";
+    game.port = test::BoundUdpPort().number;
+    game.force_download = true;
 
-    for (const pid_t pid : {getpid(), 0}) {
-        SCOPED_TRACE(pid == 0 ? "stopped" : "running");
-        systemd.set_main_pid("qv-client@alpha.service", pid);
-        failure(InstallClient{"alpha", "Alpha"});
-        EXPECT_EQ(read_file(bot / "qv.toml"), "in use");
-        EXPECT_EQ(read_file(bot / "certs/client.crt"), "in use");
+    const auto marker = root / "games/alpha/.qv-incomplete";
+    create_directory_tree(marker);
+    EXPECT_THAT(failure(InstallClient{"alpha", "Alpha", game}), StartsWith("UrT download failed"));
+    EXPECT_EQ(installed_files(), files);
+    EXPECT_THAT(systemd.take_sudo_commands(), IsEmpty());
+    EXPECT_THAT(master.received("mint-client-cert"), testing::SizeIs(1));
+    std::filesystem::remove(marker);
+
+    for (const std::string& step :
+         {"tee " + (systemd.unit_dir() / "urt@alpha").string(),
+          "systemctl restart urt@alpha.service"s, "systemctl restart qv-client@alpha.service"s}) {
+        systemd.refuse(step);
+        EXPECT_THAT(failure(InstallClient{"alpha", "Alpha", game}), HasSubstr(step));
+        EXPECT_EQ(installed_files(), files);
+    }
+}
+
+TEST_F(HubActions, a_restored_service_runs_as_before) {
+    const std::string unit = "urt@alpha.service";
+    const host::DropIn drop_in(systemd.unit_dir(), unit, "override.conf");
+    drop_in.create_directory();
+    drop_in.write("");
+    const struct {
+        pid_t before, after;
+        std::vector<std::string> commands;
+    } cases[] = {{7, 7, {}},
+                 {7, 8, {"systemctl restart " + unit}},
+                 {7, 0, {"systemctl restart " + unit}},
+                 {0, 8, {"systemctl stop " + unit}}};
+    for (const auto& each : cases) {
+        systemd.set_main_pid(unit, each.before);
+        const ServiceSnapshot snapshot(unit, drop_in, {});
+        systemd.set_main_pid(unit, each.after);
+        systemd.take_sudo_commands();
+        snapshot.restore();
+        EXPECT_EQ(systemd.take_sudo_commands(), each.commands);
     }
 }
 

@@ -15,8 +15,8 @@ usage() {
     cat <<'TEXT'
 Usage: install-qv.sh standalone [--channel CHANNEL] [--user USER]
        install-qv.sh master --public-address ADDRESS [--channel CHANNEL]
-       install-qv.sh client --master URL --key KEY [--name NAME] [--add-urt | --user USER]
-       install-qv.sh hub --master URL --key KEY [--name NAME]
+       install-qv.sh client --master URL [--key KEY] [--name NAME] [--add-urt | --user USER]
+       install-qv.sh hub --master URL [--key KEY] [--name NAME]
        install-qv.sh --add-urt
 
   --executable FILE         install this file instead of the update server's build
@@ -25,7 +25,8 @@ Usage: install-qv.sh standalone [--channel CHANNEL] [--user USER]
                             set on the master
   --public-address ADDRESS  the host name or IP address at which bots and hubs reach the master
   --master URL              the master's web interface, such as https://master.example.org
-  --key KEY                 the quick-connect key from the master's web interface
+  --key KEY                 the quick-connect key from the master's web interface. Only for scripts:
+                            every user of this host can read it here, and sudo logs it
   --name NAME               the name shown on the master; default: the host name
   --add-urt                 let the client bots run game servers as services; a hub always can
   --user USER               run as this existing user, to look after that user's game server;

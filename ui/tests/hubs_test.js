@@ -14,11 +14,11 @@ test('the key in the install command pairs a hub until it is revoked', async (t)
   await field(page, 'Name').fill("Rico's host");
   await button(page, 'Create install command').click();
   const command = await field(page, 'Install command').locator('pre').textContent();
-  const [, token] = command.match(/--key (\S+)/);
+  const token = await field(page, 'Quick-connect key').locator('pre').textContent();
   assert.equal(
     command,
     'curl -fsSL http://127.0.0.1:1/install-qv.sh | sudo bash -s -- ' +
-      `hub --master ${fixture.master.url} --key ${token} --name 'Rico'\\''s host'`,
+      `hub --master ${fixture.master.url} --name 'Rico'\\''s host'`,
   );
 
   await fixture.addHub('Frankfurt', token);

@@ -51,8 +51,9 @@ function hasUpdateServer(url: string): boolean {
   return !/^$|^\w+:\/\/[^/]*\.invalid(?:[:/]|$)/.test(url);
 }
 
-function installCommand(kind: Kind, updateUrl: string, master: string, key: string, name: string) {
-  const options = [kind, '--master', master, '--key', key];
+// Without the key: every user of the host can read the arguments of a running command.
+function installCommand(kind: Kind, updateUrl: string, master: string, name: string) {
+  const options = [kind, '--master', master];
   if (name) options.push('--name', name);
   if (kind === 'client') options.push('--add-urt');
   const words = options.map(shellWord).join(' ');
@@ -139,10 +140,12 @@ function Command(props: { kind: Kind; pairingKey: Key; updateUrl: string }) {
       )}
       <CopyableText
         label="Install command"
-        text={installCommand(kind, updateUrl, master.trim(), pairingKey.token, name.trim())}
+        text={installCommand(kind, updateUrl, master.trim(), name.trim())}
       />
+      <p>Paste this key when the installer asks for it:</p>
+      <CopyableText label="Quick-connect key" text={pairingKey.token} />
       <small className="quiet">
-        Anyone who has this key can join your fleet until <Time value={pairingKey.expires_at} />.
+        Anyone who has the key can join your fleet until <Time value={pairingKey.expires_at} />.
         Revoke it when you are done.
       </small>
     </>

@@ -15,12 +15,16 @@ namespace {
 
 using testing::HasSubstr;
 
-// The game's layout with the simulated server as its executable. A sparse gap before the central
-// directory gives it the 500 MiB below which a download is refused.
-void write_game_archive(const std::filesystem::path& path) {
+std::string simulated_server() {
+    return read_file(build_dir() + "/tests/systemd/simulated_server");
+}
+
+// The game's layout. A sparse gap before the central directory gives it the 500 MiB below which a
+// download is refused.
+void write_game_archive(const std::filesystem::path& path,
+                        const std::string& executable = simulated_server()) {
     const std::string zip =
-        zip_archive({{.name = "UrbanTerror43/Quake3-UrT-Ded.x86_64",
-                      .content = read_file(build_dir() + "/tests/systemd/simulated_server")},
+        zip_archive({{.name = "UrbanTerror43/Quake3-UrT-Ded.x86_64", .content = executable},
                      {.name = "UrbanTerror43/q3ut4/zUrT43_001.pk3", .content = "maps"}});
     const std::size_t offset_field = zip.rfind("PK\5\6") + 16;
     std::uint32_t old_offset = 0;
@@ -51,11 +55,38 @@ protected:
     }
 
     void install_hub() const {
-        install("hub " + pairing_options());
+        pair_hub_with_typed_key();
         shell(
             "sed -i 's/^heartbeat_interval.*/heartbeat_interval = 5/' "
             "/var/lib/quorvane/hub/qv.toml");
         install("hub");  // a second run restarts the hub and does not pair it again
+    }
+
+    // Runs the command that the page shows, and types the key while an ordinary user looks for it.
+    void pair_hub_with_typed_key() const {
+        const std::string key = successful(api.post("/pairing/enable")).at("token");
+        const std::string command =
+            fmt::format("curl -fsSL {}/install-qv.sh | sudo bash -s -- hub --master {}", update_url,
+                        master_url);
+        const ProcessResult result = run({"bash", "-ec", R"sh(
+            cd "$(mktemp -d)"
+            chmod 755 .
+            cat >key
+            mkfifo keyboard
+            runuser -u nobody -- bash -c 'until [ -e paired ]; do
+                grep -lFf key /proc/[0-9]*/cmdline; done' 2>/dev/null &
+            script -qfec "$1" screen <keyboard >/dev/null &
+            exec {keyboard}>keyboard
+            until grep -q "quick-connect key:" screen; do sleep 0.1; done
+            cat key >&$keyboard
+            wait $! || cat screen
+            touch paired
+            wait
+            ! journalctl | grep -Ff key)sh",
+                                          "bash", command},
+                                         key + '\n');
+        EXPECT_EQ(result.status, 0) << result.errors;
+        EXPECT_EQ(result.output, "");
     }
 
     // Waits for the result of an action that the hub "1" has accepted.
@@ -82,10 +113,11 @@ protected:
     }
 
     void kick_the_player(const std::string& server, const std::string& install_path) const {
+        const auto log = file(install_path + "/q3ut4/games.log");
+        const std::size_t start = read_file(log).size();
         successful(api.post(server + "/kick", {{"cid", "3"}, {"reason", "camping"}}));
         await("the kick", [&] {
-            const std::string log = read_file(file(install_path + "/q3ut4/games.log"));
-            return log.find("ClientDisconnect: 3") != std::string::npos;
+            return read_file(log).find("ClientDisconnect: 3", start) != std::string::npos;
         });
     }
 
@@ -178,23 +210,25 @@ TEST_F(Lifecycle, of_a_pinned_hub_without_a_public_address) {
     kick_the_player(server, installed.at("game_server_path"));
     EXPECT_THAT(shell("grep ^channel /var/lib/quorvane/hub/clients/ctf/qv.toml"),
                 HasSubstr("production"));
-
-    shell("cd " + installed.at("game_server_path").get<std::string>() +
-          "; mv Quake3-UrT-Ded.x86_64 old; echo damaged >Quake3-UrT-Ded.x86_64; chown -R qv-hub .");
-    EXPECT_THAT(
-        [&] {
-            finish(api.post("/hubs/1/clients",
-                            {{"slug", "ctf"}, {"server_name", "CTF"}, {"game_server", game}}));
-        },
-        testing::ThrowsMessage<Error>(HasSubstr("systemctl restart urt@ctf.service failed")));
 }
 
 class RepeatedInstallation : public Lifecycle {
 protected:
-    Json install_bot() const {
+    static constexpr const char* game_path = "/var/lib/quorvane/hub/urbanterror/ctf";
+
+    Json install_bot(bool force_download = false) const {
+        Json game = game_settings("");
+        game["rcon_password"] = fmt::format("secret{}", ++attempts_);
+        game["force_download"] = force_download;
         return result_of(api.post(
-            "/hubs/1/clients",
-            {{"slug", "ctf"}, {"server_name", "CTF"}, {"game_server", game_settings("")}}));
+            "/hubs/1/clients", {{"slug", "ctf"}, {"server_name", "CTF"}, {"game_server", game}}));
+    }
+
+    std::string failure_of_forced_download() const {
+        shell("rm -rf /var/lib/quorvane/hub/urbanterror/.cache");
+        const Json result = install_bot(true);
+        EXPECT_EQ(result.at("ok"), false) << result;
+        return result.at("message");
     }
 
     void await_rcon(const std::string& server) const {
@@ -214,38 +248,53 @@ protected:
         EXPECT_EQ(shell("systemctl show -p MainPID urt@ctf"), game);
         EXPECT_EQ(successful(api.get("/servers")).at("servers").size(), 1u);
     }
+
+private:
+    mutable int attempts_ = 0;
 };
 
-TEST_F(RepeatedInstallation, leaves_records_whose_deletion_spares_the_live_server) {
+TEST_F(RepeatedInstallation, spares_the_live_server_when_it_fails_or_its_records_are_deleted) {
     install_master();
     install_hub();
-    const std::string live = "/servers/2";
+    EXPECT_THAT(install_bot().at("message"), HasSubstr("UrT download failed"));
+    EXPECT_EQ(successful(api.get("/servers")).at("servers"), Json::array());
 
-    // The first attempt fails for want of the game, after its bot has started.
-    ASSERT_EQ(install_bot().at("ok"), false);
     write_game_archive(file(game_archive_path));
     ASSERT_EQ(install_bot().at("ok"), true);
-    await_rcon(live);
+    const std::string first = "/servers/1";
+    await_rcon(first);
     finish(api.post("/hubs/1/clients/ctf/reconfigure-game-server", {{"port", 27970}}));
-    await_chat_from(live, 27970);
-    await("the new port", [&] { return successful(api.get(live)).at("port") == 27970; });
-    expect_only_the_record_to_go("/servers/1", live);
+    await_chat_from(first, 27970);
+    await("the new port", [&] { return successful(api.get(first)).at("port") == 27970; });
+    await_rcon(first);
 
-    // A repetition fails after its certificate is written, but before the bot is restarted.
-    shell("mv /etc/sudoers.d/qv-hub-hub /root");
-    ASSERT_EQ(install_bot().at("ok"), false);
-    shell("mv /root/qv-hub-hub /etc/sudoers.d; systemctl restart qv-client@ctf");
-    expect_only_the_record_to_go("/servers/3", live);
+    // No mirror answers.
+    std::filesystem::remove(file(game_archive_path));
+    EXPECT_THAT(failure_of_forced_download(), HasSubstr("UrT download failed"));
+    kick_the_player(first, game_path);
 
-    // Another fails before that; the bot is then stopped, and the master restarted.
+    // The new game does not start.
+    write_game_archive(file(game_archive_path), "damaged");
+    EXPECT_THAT(failure_of_forced_download(),
+                HasSubstr("systemctl restart urt@ctf.service failed"));
+    await_rcon(first);
+    kick_the_player(first, game_path);
+    expect_only_the_record_to_go("/servers/2", first);
+
+    // A repetition fails before its game server is restarted; the bot is then stopped, and the
+    // master restarted.
     shell("chmod a-w /var/lib/quorvane/hub/clients/ctf/certs");
     ASSERT_EQ(install_bot().at("ok"), false);
     shell("chmod u+w /var/lib/quorvane/hub/clients/ctf/certs");
     shell("systemctl stop qv-client@ctf; systemctl restart quorvane-master");
     await("the master", [&] { return api.get("/version").status == 200; });
-    expect_only_the_record_to_go("/servers/4", live);
+    expect_only_the_record_to_go("/servers/3", first);
 
-    EXPECT_EQ(api.del(live).status, 204);
+    // The old record is deleted before the hub reports the new certificate.
+    ASSERT_EQ(install_bot().at("ok"), true);
+    expect_only_the_record_to_go(first, "/servers/4");
+
+    EXPECT_EQ(api.del("/servers/4").status, 204);
     EXPECT_EQ(shell("find /etc/systemd /var/lib/quorvane -name '*ctf*'"), "");
 }
 

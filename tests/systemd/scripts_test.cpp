@@ -3,6 +3,7 @@
 
 #include <future>
 
+#include "base/directory.h"
 #include "base/error.h"
 #include "base/file.h"
 #include "base/text.h"
@@ -447,13 +448,13 @@ TEST_F(OperatingGuide, pairs_a_hub_and_a_client_again_with_their_databases) {
     const auto pair_and_play = [&](const std::string& player) {
         install("hub " + pairing_options());
         install("client --name b " + pairing_options());
-        const std::string servers[] = {install_hub_bot(),
-                                       "/servers/" + await_online("servers", "b")};
+        const std::vector servers = {install_hub_bot(), "/servers/" + await_online("servers", "b")};
         for (const int i : {0, 1})
             connect_game(servers[i], databases[i], player + std::to_string(i));
+        return servers;
     };
     install_master();
-    pair_and_play("Before");
+    const std::vector<std::string> old_records = pair_and_play("Before");
 
     const std::string rename = commands("sudo mv -T");
     shell("rm /var/lib/quorvane/master/certs/ca.key");
@@ -465,6 +466,10 @@ TEST_F(OperatingGuide, pairs_a_hub_and_a_client_again_with_their_databases) {
 
     for (const std::string& database : databases) {
         EXPECT_EQ(query(database, "SELECT count(*) FROM clients WHERE name LIKE 'Before%'"), "1");
+    }
+    for (const std::string& record : old_records) {
+        const std::string warning = successful(api.del(record)).at("warning");
+        EXPECT_THAT(warning, testing::Not(HasSubstr("sudo"))) << "would remove the new service";
     }
 }
 
@@ -492,6 +497,7 @@ TEST_F(OperatingGuide, backs_up_and_restores_a_busy_bot) {
         shell(service + commands(".backup") + "tar -xf $unit.tar backup.db");
         EXPECT_EQ(query("/root/backup.db", "PRAGMA integrity_check"), "ok");
     }
+    EXPECT_FALSE(path_exists(file(hub_bot + "/backup.db")));
     const int saved = count_players("/root/backup.db");
     EXPECT_GT(saved, 2);
     players = {};
@@ -502,6 +508,10 @@ TEST_F(OperatingGuide, backs_up_and_restores_a_busy_bot) {
     await("the restored bot", [&] {
         return api.get(server + "/cvar/g_gravity").body.find("800") != std::string::npos;
     });
+
+    shell("cd /root" + commands("hub.tar"));
+    EXPECT_EQ(shell("stat -c %a /root/hub.tar"), "600");
+    EXPECT_TRUE(is_active("quorvane-hub"));
 
     shell("echo game >/root/UrbanTerror434_full.zip; cd /root" + commands("cache="));
     EXPECT_EQ(shell("stat -c %U:%s /var/lib/quorvane/hub/urbanterror/.cache/*.zip"), "qv-hub:5");

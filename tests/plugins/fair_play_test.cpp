@@ -1,8 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <functional>
-
 #include "plugins/bot_game.h"
 
 namespace qv {
@@ -17,6 +15,12 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
 using namespace std::chrono_literals;
+
+// What clears the counts against a player.
+constexpr void (*record_resets[])(GameServer&) = {
+    [](GameServer& server) { server.start_round(); },
+    [](GameServer& server) { server.change_map("ut4_abbey"); },
+};
 
 // Two team mates and an opponent.
 struct TeamKills : testing::Test {
@@ -84,13 +88,9 @@ TEST_F(TeamKills, are_forgiven_listed_and_cleared_by_command) {
 }
 
 TEST_F(TeamKills, are_cleared_at_a_round_start_and_a_map_change) {
-    const std::function<void(GameServer&)> starts[] = {
-        [](GameServer& server) { server.start_round(); },
-        [](GameServer& server) { server.change_map("ut4_abbey"); },
-    };
-    for (const auto& start : starts) {
+    for (const auto reset : record_resets) {
         kill(game, 1, 2);
-        game.play(start);
+        game.play(reset);
         EXPECT_THAT(game.say(2, "!fp"), ElementsAre("tell 2 ^7No one has team killed you"));
     }
 }
@@ -163,6 +163,17 @@ TEST_F(SpawnKills, are_punished_from_the_limit_on) {
         const bool is_banned = !c.penalties.empty();
         EXPECT_EQ(game.join(5, "Rico").size(), is_banned ? 2u : 0u) << c.action;
     }
+}
+
+TEST_F(SpawnKills, are_cleared_at_a_round_start_and_a_map_change) {
+    BotGame game = game_with("kick");
+    game.join(1, {.name = "Rico", .team = Team::Red});
+    game.join(2, {.name = "Ana", .team = Team::Blue});
+    for (const auto reset : record_resets) {
+        EXPECT_THAT(kill_after(game, 0s), ElementsAre("tell 1 ^3Please avoid spawn killing"));
+        game.play(reset);
+    }
+    EXPECT_THAT(kill_after(game, 0s), ElementsAre("tell 1 ^3Please avoid spawn killing"));
 }
 
 }  // namespace

@@ -17,7 +17,7 @@ struct AfkSettings {
     static auto table() {
         return std::tuple(
             setting("afk_threshold_secs", &AfkSettings::afk_threshold_secs, "Idle time (seconds)",
-                    "Time without chatting or hitting anyone before a player counts as AFK"),
+                    "Time without chatting or playing before a player counts as AFK"),
             setting("min_players", &AfkSettings::min_players, "Minimum players",
                     "AFK players are only handled when at least this many players are connected"),
             setting("move_to_spec", &AfkSettings::move_to_spec, "Move to spectators",

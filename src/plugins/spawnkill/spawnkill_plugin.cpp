@@ -13,7 +13,7 @@ SpawnkillPlugin::SpawnkillPlugin()
                                  .games = {"iourt43"}}) {
     on({"EVT_CLIENT_SPAWN"}, &SpawnkillPlugin::player_spawned);
     on({"EVT_CLIENT_KILL"}, &SpawnkillPlugin::player_killed);
-    on({"EVT_GAME_ROUND_START"}, [this](const Event&, const BotContext&) {
+    on({"EVT_GAME_ROUND_START", "EVT_GAME_MAP_CHANGE"}, [this](const Event&, const BotContext&) {
         spawn_times_.clear();
         spawn_kills_.clear();
     });

@@ -192,6 +192,7 @@ test('a wrong RCON password is named, with a link to the settings', async (t) =>
   const page = await fixture.open(t, '/live', { origin: bot.url, session: bot.session });
   await see(page.getByRole('alert'), 'rejects rcon_password');
   await see(page, 'The player list is not available.');
+  assert.equal(await page.getByText('The bot is starting').count(), 0);
   await checkAppearance(page, 'live wrong password');
   await page.getByRole('link', { name: 'Check the settings' }).click();
   await field(page, 'RCON password').waitFor();

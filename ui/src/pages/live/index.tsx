@@ -29,13 +29,14 @@ export default function LivePage({ isOffline = false }: { isOffline?: boolean })
   // A bot that is starting learns the map last, and until then its player list is incomplete.
   const isStarting = live.state.data?.map === null;
   const state = isOffline || isStarting ? undefined : live.state.data;
+  const hasFailed = isOffline || live.state.isError || live.gameProblem !== null;
   const views: View[] = isManaged ? ['Players', 'Chat'] : ['Players', 'Chat', 'Events'];
 
   return (
     <Page
       title={state?.hostname ?? 'Live'}
       subtitle={
-        state ? summary(state) : !isOffline && (isStarting ? 'The bot is starting…' : 'Connecting…')
+        state ? summary(state) : !hasFailed && (isStarting ? 'The bot is starting…' : 'Connecting…')
       }
       actions={
         <>
@@ -64,10 +65,7 @@ export default function LivePage({ isOffline = false }: { isOffline?: boolean })
         ))}
       </div>
       <div className="live" data-view={view} data-feed={live.feedState}>
-        <Players
-          state={state}
-          hasFailed={isOffline || live.state.isError || live.gameProblem !== null}
-        />
+        <Players state={state} hasFailed={hasFailed} />
         <Chat feedLines={live.chat} isFeedOpen={live.feedState === 'open'} />
         {!isManaged && (
           <Panel title="Events" className="live-events">

@@ -29,7 +29,7 @@ void run_action(test::GameServer& server, const std::string& text) {
     std::istringstream line(text);
     const std::string action = read_word(line);
     if (action == "map") return server.change_map(read_word(line));
-    if (action == "silence") return server.ignore();
+    if (action == "silence") return server.ignore(read_rest(line));
     if (action == "answer") return server.stop_ignoring();
 
     int slot = -1;

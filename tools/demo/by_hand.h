@@ -18,6 +18,7 @@ namespace qv::demo {
 //     leave 3
 //     map ut4_abbey
 //     silence                 the server stops answering RCON
+//     silence serverinfo      it stops answering that command
 //     answer                  the server answers again
 void play_by_hand(test::GameServer& server, const std::stop_token& stop);
 

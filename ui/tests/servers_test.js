@@ -170,7 +170,7 @@ test('a bot that dies is shown as offline, and is removed by typing its name', a
   const bot = await fixture.addBot('Doomed');
   const page = await fixture.open(t, `/servers/${bot.id}`);
   await see(page, 'Nobody is on the server');
-  bot.game.play('silence'); // keeps the bot from finishing its start
+  bot.game.play('silence serverinfo'); // keeps the bot from finishing its start
   bot.restartOnExit('client');
   bot.child.kill('SIGKILL');
   await see(page, 'The bot is starting…');

@@ -12,8 +12,8 @@
 namespace qv {
 namespace {
 
-Descriptor lock(const std::filesystem::path& file, const std::stop_token& stop) {
-    Descriptor lock(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
+Descriptor lock(const std::filesystem::path& path, const std::stop_token& stop) {
+    Descriptor lock(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
     if (!lock) throw Error(system_error_text(errno));
 
     // A blocking flock cannot observe the stop token.
@@ -29,13 +29,13 @@ Descriptor lock(const std::filesystem::path& file, const std::stop_token& stop) 
 
 }  // namespace
 
-Descriptor lock_for_replacement(const std::filesystem::path& file, const std::stop_token& stop) {
+Descriptor lock_for_replacement(const std::filesystem::path& path, const std::stop_token& stop) {
     for (;;) {
-        Descriptor descriptor = lock(file, stop);
+        Descriptor descriptor = lock(path, stop);
         // The previous holder may have put another file in its place.
         struct stat locked {};
         struct stat current {};
-        if (::fstat(descriptor.get(), &locked) == 0 && ::stat(file.c_str(), &current) == 0 &&
+        if (::fstat(descriptor.get(), &locked) == 0 && ::stat(path.c_str(), &current) == 0 &&
             locked.st_dev == current.st_dev && locked.st_ino == current.st_ino) {
             return descriptor;
         }

@@ -103,7 +103,8 @@ void install_update(const PlatformBinary& target, const std::stop_token& stop,
     auto stage = InstallError::Stage::Download;
     try {
         const CriticalSection critical;
-        const Descriptor lock = lock_for_replacement(executable, stop);
+        // Executables in the same directory share the temporary file.
+        const Descriptor lock = lock_for_replacement(executable.parent_path(), stop);
         if (has_digest(executable, target.sha256)) {
             log::info("The offered build is already installed", {{"path", executable.string()}});
             return;

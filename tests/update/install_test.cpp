@@ -3,19 +3,23 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 
+#include <atomic>
 #include <csignal>
+#include <future>
 
 #include "base/build_id.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "config/config.h"
 #include "net/sha256.h"
+#include "support/eventually.h"
 #include "support/update_server.h"
 
 namespace qv::update {
 namespace {
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 using testing::HasSubstr;
 using Stage = InstallError::Stage;
 
@@ -85,6 +89,28 @@ server = {public_ip = "127.0.0.1", port = 1, rcon_password = "x"}
     const std::string url = fmt::format("http://127.0.0.1:{}", server.port());
     EXPECT_THROW(install_update({url, std::string(64, '0')}, {}, executable_), InstallError);
     EXPECT_THAT(read_file(config), HasSubstr("renamed"));
+}
+
+TEST_F(Update, waits_for_that_of_another_executable_in_the_directory) {
+    const fs::path other = bin_ / "other";
+    replace_file(other, "old build", 0755);
+    const std::string build = read_file(release_);
+    PlatformBinary target = offer();
+    std::atomic<int> downloads = 0;
+    std::future<void> second;
+    const net::HttpServer server(
+        {.name = "download", .address = "127.0.0.1:0"}, [&](const net::Request&) {
+            if (++downloads == 1) {
+                second = std::async(std::launch::async, [&] { install_update(target, {}, other); });
+                EXPECT_FALSE(test::eventually([&] { return downloads == 2; }, 200ms));
+            }
+            return net::Response{200, "", build};
+        });
+    target.url = fmt::format("http://127.0.0.1:{}", server.port());
+    install_update(target, {}, executable_);
+    second.get();
+    EXPECT_EQ(read_file(executable_), build);
+    EXPECT_EQ(read_file(other), build);
 }
 
 TEST_F(Update, keeps_the_old_build_when_the_download_is_bad) {

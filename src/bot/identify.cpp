@@ -12,6 +12,7 @@ namespace {
 void merge_info(Client& player, const PlayerInfo& info) {
     player.cid = info.cid;
     player.connected = true;
+    player.address = info.address;
     if (auto address = ip_address(info.ip)) player.ip = std::move(address);
     if (!info.name.empty()) {
         player.name = info.name;
@@ -171,6 +172,7 @@ void refresh_record(Client& live, Client record) {
         record.authl = live.authl;
         record.is_account_validated = true;
     }
+    if (record.address.empty()) record.address = live.address;
     if (!record.gear) record.gear = live.gear;
     if (!record.authl) record.authl = live.authl;
     if (!record.armband) record.armband = live.armband;

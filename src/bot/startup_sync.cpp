@@ -32,7 +32,8 @@ std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& r
     } catch (const std::exception& error) {
         log::error("Startup sync: dumpuser failed", {{"slot", row.slot}, {"error", error.what()}});
     }
-    return PlayerInfo{.cid = row.slot, .name = row.player_name(), .ip = row.ip()};
+    return PlayerInfo{
+        .cid = row.slot, .name = row.player_name(), .address = row.address, .ip = row.ip()};
 }
 
 void register_player(const BotContext& bot, const StatusPlayer& row) {

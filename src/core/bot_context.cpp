@@ -54,8 +54,7 @@ Delivery send_to_slot(const BotContext& bot, const Client& player, std::string_v
 Delivery check_presence(const BotContext& bot, const Client& player) {
     if (has_left(bot, player)) return Delivery::cancelled;
     if (!bot.confirms_players) return Delivery::answered;
-    return bot.parser.confirm_player(cid_of(player), player.guid,
-                                     options_at_least(bot, Priority::penalty));
+    return bot.parser.confirm_player(player, options_at_least(bot, Priority::penalty));
 }
 
 // The steps that kicks and bans share. `send` issues the commands with the given options.

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "core/event.h"
+#include "model/client.h"
 #include "rcon/request.h"
 
 namespace qv {
@@ -49,11 +50,10 @@ public:
 
     virtual std::string get_map() const = 0;
     virtual std::vector<std::string> get_player_list() const = 0;
-    // Asks the game server who is in the slot. Delivery::answered: the player with that GUID (empty
-    // for the game's bots); cancelled: nobody or someone else; unanswered: the server stayed
-    // silent.
-    virtual Delivery confirm_player(std::string_view cid, std::string_view guid,
-                                    SendOptions options = {}) const = 0;
+    // Asks the game server whether the player is still in their slot. Delivery::answered: yes, by
+    // their GUID or, as a modified client can change that, their address; cancelled: no;
+    // unanswered: the server stayed silent.
+    virtual Delivery confirm_player(const Client& player, SendOptions options = {}) const = 0;
     virtual void say(std::string_view message, SendOptions options = {}) const = 0;
     virtual void message(std::string_view cid, std::string_view message,
                          SendOptions options = {}) const = 0;

@@ -50,6 +50,7 @@ struct Client {
     // The live state.
     std::optional<std::string> cid;  // slot
     std::uint64_t serial = 0;        // identifies the connection; survives map changes
+    std::string address;             // with port; empty while unknown
     bool connected = true;
     std::uint64_t log_position = 0;  // of the game log at identification; see SlotTracker
     bool banned = false;             // about to be removed; their commands are ignored

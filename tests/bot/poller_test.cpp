@@ -141,12 +141,15 @@ TEST_F(Polling, kicks_a_banned_player_but_not_his_successor_from_the_same_addres
         rcon.flush(Priority::poll, std::chrono::seconds(30));
     };
 
+    server.change_guid(3, "FORGED");
+    poll();
+    EXPECT_THAT(server.kicked_guids(), ElementsAre("FORGED"));
     server.join(3, {.guid = "GUID2", .ip = "10.0.0.5"});
     poll();
-    EXPECT_THAT(server.kicked_guids(), IsEmpty());
+    EXPECT_THAT(server.kicked_guids(), ElementsAre("FORGED"));
     server.join(3, {.guid = "GUID1", .ip = "10.0.0.5"});
     poll();
-    EXPECT_THAT(server.kicked_guids(), ElementsAre("GUID1"));
+    EXPECT_THAT(server.kicked_guids(), ElementsAre("FORGED", "GUID1"));
 }
 
 TEST_F(Polling, updates_the_player_list_while_no_log_is_followed) {

@@ -193,9 +193,10 @@ std::string GameServer::status() const {
         "--- ----- ---- --------------- ------- --------------------- ----- -----\n",
         cvars_.find("mapname")->second);
     for (const auto& [slot, player] : players_) {
-        text += fmt::format("{:3} {:5} {:>4} {:15} {:7} {:21} {:5} {:5}\n", slot, player.score,
-                            player.loading ? "CNCT" : std::to_string(player.ping),
-                            player.name + "^7", 0, player.ip + ":27960", 1234, 25000);
+        text +=
+            fmt::format("{:3} {:5} {:>4} {:15} {:7} {:21} {:5} {:5}\n", slot, player.score,
+                        player.loading ? "CNCT" : std::to_string(player.ping), player.name + "^7",
+                        0, fmt::format("{}:{}", player.ip, player.port), 1234, 25000);
     }
     return text + "\n";
 }
@@ -206,7 +207,7 @@ std::string GameServer::dumpuser(int slot) const {
     const GamePlayer& player = found->second;
     // Split like an info string, so that a test can put further keys into a value.
     const std::string info = fmt::format(
-        R"(\ip\{}:27960{}\name\{}\gear\{}\cg_rgb\{}\authl\{}\cl_guid\{})", player.ip,
+        R"(\ip\{}:{}{}\name\{}\gear\{}\cg_rgb\{}\authl\{}\cl_guid\{})", player.ip, player.port,
         player.forged_keys, player.name, player.gear, player.armband, player.auth, player.guid);
     std::string text = "userinfo\n--------\n";
     for (const auto& [key, value] : parse_info_string(info)) {
@@ -219,8 +220,9 @@ std::string GameServer::player_teams() const {
     std::string text =
         fmt::format("Map: {}\nPlayers: {}\n", cvars_.find("mapname")->second, players_.size());
     for (const auto& [slot, player] : players_) {
-        text += fmt::format("{}:{} TEAM:{} KILLS:{} PING:{} IP:{}:27960\n", slot, player.name,
-                            team_word(player.team), player.score, player.ping, player.ip);
+        text +=
+            fmt::format("{}:{} TEAM:{} KILLS:{} PING:{} IP:{}:{}\n", slot, player.name,
+                        team_word(player.team), player.score, player.ping, player.ip, player.port);
     }
     return text;
 }

@@ -143,8 +143,9 @@ void GameServer::log_line(std::string_view line) {
 void GameServer::log_userinfo(int slot) {
     if (!options_.logs_userinfo) return;
     const GamePlayer& player = players_.at(slot);
-    log_line(fmt::format(R"(ClientUserinfo: {} \ip\{}:27960{}\name\{}\gear\{}\cl_guid\{})", slot,
-                         player.ip, player.forged_keys, player.name, player.gear, player.guid));
+    log_line(fmt::format(R"(ClientUserinfo: {} \ip\{}:{}{}\name\{}\gear\{}\cl_guid\{})", slot,
+                         player.ip, player.port, player.forged_keys, player.name, player.gear,
+                         player.guid));
 }
 
 void GameServer::log_userinfo_changed(int slot) {
@@ -198,6 +199,7 @@ void GameServer::join(int slot, GamePlayer player) {
     if (player.guid.empty()) player.guid = fmt::format("{:032X}", 0xC0FFEE00 + slot);
     if (player.ip.empty()) player.ip = fmt::format("10.0.0.{}", slot + 1);
     std::lock_guard lock(mutex_);
+    player.port = next_port_++;
     players_.insert_or_assign(slot, std::move(player));
     log_connection(slot);
 }

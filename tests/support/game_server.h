@@ -26,6 +26,7 @@ struct GamePlayer {
     std::string name = "Player";
     std::string guid = {};
     std::string ip = {};
+    std::uint16_t port = 0;  // set by join()
     Team team = Team::Free;
     std::string auth = {};  // game account
     std::string gear = "GLAORWA";
@@ -183,6 +184,7 @@ private:
     std::map<int, GamePlayer> players_;
     std::map<std::string, std::string, std::less<>> cvars_;
     std::map<std::string, std::string> latched_cvars_;  // take effect at the next map load
+    std::uint16_t next_port_ = 27960;                   // each connection has a port of its own
     std::chrono::steady_clock::time_point map_started_;
     std::vector<Command> commands_;
     std::vector<std::string> shown_messages_;

@@ -88,7 +88,7 @@ PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs) {
     // "n" and "t" are left out: in a player's own userinfo they can only be forged.
     static constexpr Field fields[] = {
         {"name", &PlayerInfo::name, true},      {"cl_guid", &PlayerInfo::guid, true},
-        {"ip", &PlayerInfo::ip, true},          {"authl", &PlayerInfo::authl, true},
+        {"ip", &PlayerInfo::address, true},     {"authl", &PlayerInfo::authl, true},
         {"team", &PlayerInfo::team, false},     {"gear", &PlayerInfo::gear, false},
         {"cg_rgb", &PlayerInfo::cg_rgb, false},
     };
@@ -100,19 +100,8 @@ PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs) {
         if (field == std::end(fields)) continue;
         if (seen.insert(field->key).second || !field->first_counts) player.*field->member = value;
     }
-    player.ip.resize(std::min(player.ip.find(':'), player.ip.size()));
+    player.ip = player.address.substr(0, player.address.find(':'));
     return player;
-}
-
-bool has_guid(std::string_view reply, std::string_view guid) {
-    bool has_other = false;
-    for (const std::string_view line : lines(reply)) {
-        const auto entry = read_entry(line);
-        if (!entry || entry->key != "cl_guid") continue;
-        if (entry->value == guid) return true;
-        has_other = true;
-    }
-    return guid.empty() && !has_other;
 }
 
 UserInfo read_userinfo(const Event& event) {

@@ -36,7 +36,8 @@ struct PlayerInfo {
     std::string cid;  // the queried slot
     std::string name = {};
     std::string guid = {};
-    std::string ip = {};  // without port
+    std::string address = {};  // with port
+    std::string ip = {};       // without port
     std::string team = {};
     std::string authl = {};   // game account
     std::string cg_rgb = {};  // armband colour
@@ -50,9 +51,6 @@ PlayerInfo read_player_info(std::string_view cid, std::string_view reply);
 // The same from a userinfo line of the game log. Its keys are exact, so the first "name" counts.
 using UserInfo = std::vector<std::pair<std::string, std::string>>;
 PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs);
-// Whether the reply to "dumpuser" has that GUID, or none if `guid` is empty. Any "cl_guid" key
-// counts, so that a player cannot hide behind a forged one.
-bool has_guid(std::string_view reply, std::string_view guid);
 // The pairs of an "EVT_CLIENT_INFO_CHANGE"; empty when its data has another form.
 UserInfo read_userinfo(const Event& event);
 

@@ -95,12 +95,14 @@ std::vector<std::string> UrbanTerrorParser::get_player_list() const {
     return slots;
 }
 
-Delivery UrbanTerrorParser::confirm_player(std::string_view cid, std::string_view guid,
-                                           SendOptions options) const {
+Delivery UrbanTerrorParser::confirm_player(const Client& player, SendOptions options) const {
+    const std::string cid = player.cid.value_or("");
     const RconReply reply =
         rcon_.send(fmt::format("dumpuser {}", checked_slot(cid)), std::move(options));
     if (!reply.answered) return Delivery::unanswered;
-    return has_guid(reply.text, guid) ? Delivery::answered : Delivery::cancelled;
+    const PlayerInfo info = read_player_info(cid, reply.text);
+    const bool has_address = !info.address.empty() && info.address == player.address;
+    return has_address || info.guid == player.guid ? Delivery::answered : Delivery::cancelled;
 }
 
 void UrbanTerrorParser::say(std::string_view message, SendOptions options) const {

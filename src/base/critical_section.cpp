@@ -9,6 +9,7 @@ namespace {
 std::mutex mutex;
 std::condition_variable_any changed;
 int sections = 0;  // of all threads
+int sections_above_exit = 0;
 int exit_locks = 0;
 int waiting_exits = 0;
 thread_local int own_sections = 0;
@@ -16,19 +17,22 @@ thread_local int own_exit_locks = 0;
 
 }  // namespace
 
-CriticalSection::CriticalSection(Priority priority) {
+CriticalSection::CriticalSection(Priority priority)
+    : is_above_exit_(priority == Priority::AboveExit) {
     std::unique_lock lock(mutex);
     changed.wait(lock, [&] {
-        const bool must_wait = priority == Priority::BelowExit && waiting_exits > 0;
+        const bool must_wait = !is_above_exit_ && waiting_exits > 0 && sections_above_exit == 0;
         return exit_locks == own_exit_locks && !must_wait;
     });
     ++sections;
+    if (is_above_exit_) ++sections_above_exit;
     ++own_sections;
 }
 
 CriticalSection::~CriticalSection() {
     const std::lock_guard lock(mutex);
     --sections;
+    if (is_above_exit_) --sections_above_exit;
     --own_sections;
     changed.notify_all();
 }

@@ -3,8 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <future>
 #include <optional>
 #include <thread>
+
+#include "support/eventually.h"
 
 namespace qv {
 namespace {
@@ -24,6 +27,17 @@ TEST(CriticalSections, are_waited_for_until_they_end_or_a_stop_is_requested) {
     EXPECT_TRUE(wait_for_critical_sections({}));  // a thread does not wait for itself
     ended = true;
     section.reset();
+}
+
+TEST(CriticalSections, of_loops_go_on_while_an_exit_must_wait_for_another_one) {
+    std::optional<CriticalSection> download(std::in_place);
+    const std::jthread exit([] { EXPECT_TRUE(wait_for_critical_sections({})); });
+    ASSERT_TRUE(test::eventually(is_exit_pending));
+    const auto loop = std::async(std::launch::async, [] {
+        const CriticalSection section(CriticalSection::Priority::BelowExit);
+    });
+    EXPECT_EQ(loop.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+    download.reset();
 }
 
 }  // namespace

@@ -5,7 +5,7 @@
 #include "base/file.h"
 #include "base/log.h"
 #include "host/drop_in_text.h"
-#include "host/install_state.h"
+#include "host/install_or_restore.h"
 #include "host/validation.h"
 #include "net/certificates.h"
 #include "record/log_text.h"
@@ -121,36 +121,29 @@ std::optional<std::string> ClientManager::cert_fingerprint(std::string_view slug
     }
 }
 
-ServiceSnapshot ClientManager::snapshot(std::string_view slug) const {
-    const fs::path directory = client_dir(slug);
-    return {unit_name(slug),
-            drop_in(slug),
-            {directory / "qv.toml", directory / "certs/ca.crt", directory / "certs/client.crt",
-             directory / "certs/client.key", directory / uninstalled_marker,
-             host::install_state_path(directory)}};
-}
-
-void ClientManager::configure(const std::string& slug, std::string_view config_text,
-                              const sync::MintClientCertResponse& identity) const {
+void ClientManager::install(const std::string& slug, std::string_view config_text,
+                            const sync::MintClientCertResponse& identity) const {
+    const std::string unit = unit_name(slug);
     const fs::path directory = client_dir(slug);
     const fs::path certs = directory / "certs";
-    with_error_prefix(certs.native(), [&] { create_directory_tree(certs); });
-    write_secret(directory / "qv.toml", config_text);  // gets the RCON password later
-    write_certificate(certs / "ca.crt", identity.ca_cert);
-    write_certificate(certs / "client.crt", identity.client_cert);
-    write_secret(certs / "client.key", identity.client_key);
-    fs::remove(directory / uninstalled_marker);
+    const std::vector<fs::path> files = {directory / "qv.toml", certs / "ca.crt",
+                                         certs / "client.crt", certs / "client.key",
+                                         directory / uninstalled_marker};
+    host::install_or_restore(unit, drop_in(slug), files, [&] {
+        with_error_prefix(certs.native(), [&] { create_directory_tree(certs); });
+        write_secret(directory / "qv.toml", config_text);  // gets the RCON password later
+        write_certificate(certs / "ca.crt", identity.ca_cert);
+        write_certificate(certs / "client.crt", identity.client_cert);
+        write_secret(certs / "client.key", identity.client_key);
+        fs::remove(directory / uninstalled_marker);
 
-    update_drop_in(slug);
-    host::daemon_reload();
-}
-
-void ClientManager::start(const std::string& slug) const {
-    const std::string unit = unit_name(slug);
-    const bool was_active = host::active_state(unit) == "active";
-    host::systemctl_now("enable", unit);
-    // The running bot still uses the certificate that has just been replaced.
-    if (was_active) host::systemctl("restart", unit);
+        update_drop_in(slug);
+        host::daemon_reload();
+        const bool was_active = host::active_state(unit) == "active";
+        host::systemctl_now("enable", unit);
+        // The running bot still uses the certificate that has just been replaced.
+        if (was_active) host::systemctl("restart", unit);
+    });
     log::info("Client installed and started", {{"slug", slug}});
 }
 

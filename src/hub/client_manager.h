@@ -8,7 +8,6 @@
 
 #include "config/config.h"
 #include "host/systemd.h"
-#include "hub/service_snapshot.h"
 #include "hub/steps.h"
 #include "sync/protocol/host_info.h"
 #include "sync/protocol/mint.h"
@@ -35,13 +34,11 @@ public:
     // Of the bot's certificate file; nullopt when that does not load.
     std::optional<std::string> cert_fingerprint(std::string_view slug) const;
 
-    // Installing a bot takes two steps: configure() writes the configuration, the certificates and
-    // the drop-in, and start() enables and starts the unit, or restarts it if it was running. Both
-    // throw Error at the first failure; nothing is undone without a snapshot.
-    ServiceSnapshot snapshot(std::string_view slug) const;
-    void configure(const std::string& slug, std::string_view config_text,
-                   const sync::MintClientCertResponse& identity) const;
-    void start(const std::string& slug) const;
+    // Writes the configuration, the certificates and the drop-in, and starts the unit, or restarts
+    // it if it was running. Throws Error at the first failure; a bot that was installed before is
+    // then restored.
+    void install(const std::string& slug, std::string_view config_text,
+                 const sync::MintClientCertResponse& identity) const;
     // Runs every step, whatever the outcome of the earlier ones. A directory that stays is
     // marked, so that the hub does not start its bot again.
     Steps uninstall(const std::string& slug, bool remove_data) const;

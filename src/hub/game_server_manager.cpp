@@ -161,13 +161,6 @@ void GameServerManager::validate(std::string_view slug,
     host::validate_game_settings(params);
 }
 
-ServiceSnapshot GameServerManager::snapshot(std::string_view slug) const {
-    const fs::path directory = install_path(slug);
-    std::vector<fs::path> files = {host::server_cfg_path(directory)};
-    if (const auto executable = host::find_urt_binary(directory)) files.push_back(*executable);
-    return {host::game_unit(slug), host::game_drop_in(environment_.unit_dir, slug), files};
-}
-
 void GameServerManager::download(const std::string& slug, bool force,
                                  const std::stop_token& stop) const {
     const std::string directory = install_path(slug);

@@ -12,7 +12,6 @@
 #include "host/drop_in_text.h"
 #include "host/environment.h"
 #include "host/ports.h"
-#include "hub/service_snapshot.h"
 #include "hub/steps.h"
 #include "sync/protocol/installation.h"
 
@@ -43,9 +42,7 @@ public:
 
     // Installing a game server takes two steps: download() gets the game unless it is there, and
     // configure() writes server.cfg and, with `register_systemd`, enables and starts the unit, or
-    // restarts it if it was running. Both throw Error; nothing is undone without a snapshot, which
-    // includes the game's executable.
-    ServiceSnapshot snapshot(std::string_view slug) const;
+    // restarts it if it was running. Both throw Error and undo nothing.
     void download(const std::string& slug, bool force, const std::stop_token& stop) const;
     void configure(const std::string& slug, const sync::GameServerWizardParams& params) const;
 

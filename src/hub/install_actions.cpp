@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "host/game_files.h"
 #include "host/game_units.h"
+#include "host/install_or_restore.h"
 #include "host/install_state.h"
 #include "host/public_address.h"
 #include "host/validation.h"
@@ -154,34 +155,32 @@ void write_install_marker(const std::string& slug, const GameServerWizardParams&
     }
 }
 
-// Returns what to add to the message of the error after which the service is restored.
-std::string restore(const ServiceSnapshot& service) {
-    try {
-        service.restore();
-        return "";
-    } catch (const std::exception& error) {
-        return fmt::format("; restoring the earlier installation failed: {}", error.what());
+// The bot comes last, so that it does not use its new record before its game server is ready.
+sync::MintClientCertResponse install_services(const std::string& slug,
+                                              const std::string& server_name,
+                                              const std::optional<GameServerWizardParams>& game,
+                                              const ActionContext& context) {
+    if (game) {
+        context.report_progress(0, "download_game", "Getting the Urban Terror files", 5);
+        context.games.download(slug, game->force_download, context.stop);
     }
-}
-
-void install_services(const std::string& slug, const std::string& server_name,
-                      const std::optional<GameServerWizardParams>& game,
-                      const sync::MintClientCertResponse& identity, const ActionContext& context) {
-    context.report_progress(2, "install_client",
-                            "Writing client config, certificates and systemd unit", 40);
-    context.clients.configure(
+    context.report_progress(1, "mint_cert",
+                            fmt::format("Requesting client certificate for '{}'", slug), 10);
+    auto identity = mint(mint_request(slug, server_name, game, context), context);
+    if (game) {
+        context.report_progress(2, "install_game_server",
+                                "Installing Urban Terror game server files", 40);
+        context.games.configure(slug, *game);
+    }
+    context.report_progress(3, "install_client",
+                            "Writing client config, certificates and systemd unit", 70);
+    context.clients.install(
         slug,
         render_client_toml({slug, server_name, identity.master_sync_url, context.update_settings,
                             context.clients.client_dir(slug)}),
         identity);
-    if (game) {
-        context.report_progress(3, "install_game_server",
-                                "Installing Urban Terror game server files", 70);
-        context.games.configure(slug, *game);
-        write_install_marker(slug, *game, context);
-    }
-    // Last, so that an installed bot does not run under its new record before its game server does.
-    context.clients.start(slug);
+    if (game) write_install_marker(slug, *game, context);
+    return identity;
 }
 
 }  // namespace
@@ -190,31 +189,20 @@ ActionResult run(const InstallClient& action, const ActionContext& context) {
     const std::string slug = choose_client_slug(action, context);
     const std::string directory = context.clients.client_dir(slug);
     host::validate_unit_path(directory);
-    const ServiceSnapshot earlier_game = context.games.snapshot(slug);
     std::optional<GameServerWizardParams> game;
-    if (action.game_server) {
-        game = prepare_game(slug, *action.game_server, context);
-        context.report_progress(0, "download_game", "Getting the Urban Terror files", 5);
-        context.games.download(slug, game->force_download, context.stop);
-    }
+    if (action.game_server) game = prepare_game(slug, *action.game_server, context);
 
-    context.report_progress(1, "mint_cert",
-                            fmt::format("Requesting client certificate for '{}'", slug), 10);
-    const auto identity = mint(mint_request(slug, action.server_name, game, context), context);
-
-    const ServiceSnapshot earlier_bot = context.clients.snapshot(slug);
-    try {
-        install_services(slug, action.server_name, game, identity, context);
-    } catch (const std::exception& error) {
-        const std::string game_failure = restore(earlier_game);
-        throw Error("{}{}{}", error.what(), game_failure, restore(earlier_bot));
-    }
+    const std::string game_directory = context.games.install_path(slug);
+    sync::MintClientCertResponse identity;
+    host::install_game_or_restore(context.environment.unit_dir, slug, game_directory, [&] {
+        identity = install_services(slug, action.server_name, game, context);
+    });
 
     Json data = {{"slug", slug},
                  {"slug_renamed", slug != action.slug},
                  {"server_id", identity.server_id},
                  {"client_dir", directory}};
-    if (game) data["game_server_path"] = context.games.install_path(slug).string();
+    if (game) data["game_server_path"] = game_directory;
     context.report_progress(4, "done", fmt::format("Client '{}' installed", slug), 100);
     return {fmt::format("Client '{}' installed (server_id={}, dir={})", slug, identity.server_id,
                         directory),
@@ -229,14 +217,11 @@ ActionResult run(const sync::hub_action::InstallGameServer& action, const Action
         log::info("Hub auto-normalized game-server slug to a systemd-safe form", {{"slug", slug}});
     }
     context.games.validate(slug, action.params);
-    const ServiceSnapshot earlier = context.games.snapshot(slug);
-    context.games.download(slug, action.params.force_download, context.stop);
-    try {
-        context.games.configure(slug, action.params);
-    } catch (const std::exception& error) {
-        throw Error("{}{}", error.what(), restore(earlier));
-    }
     const std::string directory = context.games.install_path(slug);
+    host::install_game_or_restore(context.environment.unit_dir, slug, directory, [&] {
+        context.games.download(slug, action.params.force_download, context.stop);
+        context.games.configure(slug, action.params);
+    });
     return {
         "Game server installed at " + directory,
         Json{{"slug", slug}, {"install_path", directory}, {"slug_renamed", slug != action.slug}}};

@@ -8,6 +8,7 @@
 #include "base/process.h"
 #include "host/drop_in_text.h"
 #include "host/game_units.h"
+#include "host/install_or_restore.h"
 #include "support/fake_systemd.h"
 
 namespace qv::host {
@@ -47,6 +48,31 @@ TEST(Systemd, passes_no_unsafe_unit_name_to_sudo) {
         EXPECT_THROW(DropIn(systemd.unit_dir(), unit, "a.conf"), Error) << unit;
     }
     EXPECT_THAT(systemd.take_sudo_commands(), testing::IsEmpty());
+}
+
+TEST(Systemd, a_failed_installation_restarts_an_installed_unit_whose_process_has_changed) {
+    const test::FakeSystemd systemd;
+    const std::string unit = game_unit("a");
+    const DropIn drop_in = game_drop_in(systemd.unit_dir(), "a");
+    const auto fail = [&](pid_t before, pid_t after) {
+        systemd.set_main_pid(unit, before);
+        EXPECT_THAT(([&] {
+                        install_or_restore(unit, drop_in, {}, [&] {
+                            systemd.set_main_pid(unit, after);
+                            throw Error("no space");
+                        });
+                    }),
+                    ThrowsMessage<Error>(StrEq("no space")));
+        return systemd.take_sudo_commands();
+    };
+    EXPECT_THAT(fail(7, 8), testing::IsEmpty()) << "the unit was not installed";
+    drop_in.create_directory();
+    drop_in.write("");
+    systemd.take_sudo_commands();
+    EXPECT_THAT(fail(7, 7), testing::IsEmpty());
+    for (const auto& [before, after] : {std::pair(7, 8), {7, 0}, {0, 8}}) {
+        EXPECT_THAT(fail(before, after), testing::ElementsAre("systemctl restart " + unit));
+    }
 }
 
 TEST(DropInText, describes_a_game_server) {

@@ -55,16 +55,16 @@ TEST_F(HubActions, installs_a_bot_with_its_game_server) {
                           {"game_server_path", server}}));
     EXPECT_THAT(progress_steps(),
                 ElementsAre("slug_normalize", "port_select", "download_game", "mint_cert",
-                            "install_client", "install_game_server", "done"));
-    EXPECT_THAT(
-        systemd.take_sudo_commands(),
-        ElementsAre("install -d -m 0755 UNITS/qv-client@my-server.service.d",
-                    "tee UNITS/qv-client@my-server.service.d/install.conf",
-                    "systemctl daemon-reload", "install -d -m 0755 UNITS/urt@my-server.service.d",
-                    "tee UNITS/urt@my-server.service.d/override.conf", "systemctl daemon-reload",
-                    "systemctl enable urt@my-server.service",
-                    "systemctl start urt@my-server.service",
-                    "systemctl enable --now qv-client@my-server.service"));
+                            "install_game_server", "install_client", "done"));
+    EXPECT_THAT(systemd.take_sudo_commands(),
+                ElementsAre("install -d -m 0755 UNITS/urt@my-server.service.d",
+                            "tee UNITS/urt@my-server.service.d/override.conf",
+                            "systemctl daemon-reload", "systemctl enable urt@my-server.service",
+                            "systemctl start urt@my-server.service",
+                            "install -d -m 0755 UNITS/qv-client@my-server.service.d",
+                            "tee UNITS/qv-client@my-server.service.d/install.conf",
+                            "systemctl daemon-reload",
+                            "systemctl enable --now qv-client@my-server.service"));
 
     const auto config = QuorvaneConfig::from_file(bot / "qv.toml");
     config.validate_for_mode(RunMode::Client);
@@ -126,8 +126,8 @@ TEST_F(HubActions, a_failed_systemd_step_fails_the_installation_which_can_be_rep
     const std::string bot_drop_in = systemd.unit_dir() / "qv-client@alpha.service.d/install.conf";
     const std::string game_drop_in = systemd.unit_dir() / "urt@alpha.service.d/override.conf";
     for (const std::string& step :
-         {"tee " + bot_drop_in, "systemctl daemon-reload"s, "tee " + game_drop_in,
-          "systemctl enable urt@alpha.service"s, "systemctl start urt@alpha.service"s,
+         {"tee " + game_drop_in, "systemctl daemon-reload"s, "systemctl enable urt@alpha.service"s,
+          "systemctl start urt@alpha.service"s, "tee " + bot_drop_in,
           "systemctl enable --now qv-client@alpha.service"s}) {
         systemd.refuse(step);
         EXPECT_THAT(failure(InstallClient{"Alpha!", "Alpha", game}),
@@ -288,34 +288,16 @@ TEST_F(HubActions, a_failed_repetition_changes_neither_the_bot_nor_its_game_serv
     EXPECT_THAT(master.received("mint-client-cert"), testing::SizeIs(1));
     std::filesystem::remove(marker);
 
+    master.fail_next("mint-client-cert", 1);
+    EXPECT_THAT(failure(InstallClient{"alpha", "Alpha", game}), StartsWith("mint-client-cert"));
+    EXPECT_EQ(installed_files(), files);
+
     for (const std::string& step :
          {"tee " + (systemd.unit_dir() / "urt@alpha").string(),
           "systemctl restart urt@alpha.service"s, "systemctl restart qv-client@alpha.service"s}) {
         systemd.refuse(step);
         EXPECT_THAT(failure(InstallClient{"alpha", "Alpha", game}), HasSubstr(step));
         EXPECT_EQ(installed_files(), files);
-    }
-}
-
-TEST_F(HubActions, a_restored_service_runs_as_before) {
-    const std::string unit = "urt@alpha.service";
-    const host::DropIn drop_in(systemd.unit_dir(), unit, "override.conf");
-    drop_in.create_directory();
-    drop_in.write("");
-    const struct {
-        pid_t before, after;
-        std::vector<std::string> commands;
-    } cases[] = {{7, 7, {}},
-                 {7, 8, {"systemctl restart " + unit}},
-                 {7, 0, {"systemctl restart " + unit}},
-                 {0, 8, {"systemctl stop " + unit}}};
-    for (const auto& each : cases) {
-        systemd.set_main_pid(unit, each.before);
-        const ServiceSnapshot snapshot(unit, drop_in, {});
-        systemd.set_main_pid(unit, each.after);
-        systemd.take_sudo_commands();
-        snapshot.restore();
-        EXPECT_EQ(systemd.take_sudo_commands(), each.commands);
     }
 }
 

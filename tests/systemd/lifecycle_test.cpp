@@ -281,8 +281,8 @@ TEST_F(RepeatedInstallation, spares_the_live_server_when_it_fails_or_its_records
     kick_the_player(first, game_path);
     expect_only_the_record_to_go("/servers/2", first);
 
-    // A repetition fails before its game server is restarted; the bot is then stopped, and the
-    // master restarted.
+    // The game server is restarted, but its bot cannot be configured. The bot is then stopped, and
+    // the master restarted.
     shell("chmod a-w /var/lib/quorvane/hub/clients/ctf/certs");
     ASSERT_EQ(install_bot().at("ok"), false);
     shell("chmod u+w /var/lib/quorvane/hub/clients/ctf/certs");

@@ -8,6 +8,7 @@
 #include "gamefiles/paths.h"
 #include "host/game_files.h"
 #include "host/game_units.h"
+#include "host/install_or_restore.h"
 #include "host/install_state.h"
 #include "host/ports.h"
 #include "host/public_address.h"
@@ -140,21 +141,23 @@ response::InstallComplete run_wizard_install(GameServerWizardParams params,
     params.port = choose_port(params.port, slug, siblings);
     check_sibling_conflicts(siblings, slug, params);
 
-    if (host::has_game_files(directory) && !params.force_download) {
-        log::info("UrT files already present — skipping download", {{"path", directory}});
-    } else {
-        job.set_stage("downloading", 10);
-        host::download_and_extract_game(environment.mirrors, directory, std::nullopt, stop);
-    }
-
-    job.set_stage("configuring", 75);
-    host::write_game_config(directory, host::generate_server_cfg(params, wizard.server_name));
-
     std::optional<std::string> service;
-    if (params.register_systemd) {
-        job.set_stage("registering-service", 88);
-        service = register_systemd_instance(slug, params, environment.unit_dir);
-    }
+    host::install_game_or_restore(environment.unit_dir, slug, directory, [&] {
+        if (host::has_game_files(directory) && !params.force_download) {
+            log::info("UrT files already present — skipping download", {{"path", directory}});
+        } else {
+            job.set_stage("downloading", 10);
+            host::download_and_extract_game(environment.mirrors, directory, std::nullopt, stop);
+        }
+
+        job.set_stage("configuring", 75);
+        host::write_game_config(directory, host::generate_server_cfg(params, wizard.server_name));
+
+        if (params.register_systemd) {
+            job.set_stage("registering-service", 88);
+            service = register_systemd_instance(slug, params, environment.unit_dir);
+        }
+    });
 
     const auto state = host::configured_install_state(wizard.slug, directory, params.port, service);
     record_installation(wizard, state);

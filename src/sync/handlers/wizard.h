@@ -24,7 +24,7 @@ struct WizardContext {
 
 // Installs and configures a game server and, with `register_systemd`, enables its unit without
 // starting it. Stages are reported to `job`. Throws Error; the parameters are checked before the
-// first write, and nothing is undone after it.
+// first write, and a game server that was installed before is restored.
 response::InstallComplete run_wizard_install(GameServerWizardParams params,
                                              const WizardContext& wizard,
                                              const host::Environment& environment, InstallJob& job,

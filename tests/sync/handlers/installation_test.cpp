@@ -171,6 +171,19 @@ TEST_F(Installation, a_failed_registration_is_not_recorded_as_configured) {
                 StartsWith("No configured game server on this client"));
 }
 
+TEST_F(Installation, a_failed_repetition_leaves_the_installed_server_its_configuration) {
+    const std::string config = *run_wizard().server_cfg_path;
+    const std::string drop_in = systemd.unit_dir() / "urt@alpha.service.d/override.conf";
+    const std::vector<std::string> installed = {read_file(config), read_file(drop_in)};
+
+    params.force_download = true;
+    params.rcon_password = "changed";
+    params.port = test::BoundUdpPort().number;
+    systemd.refuse("systemctl enable");
+    EXPECT_THAT(wizard_error(params), StartsWith("sudo systemctl enable"));
+    EXPECT_THAT(installed, ElementsAre(read_file(config), read_file(drop_in)));
+}
+
 TEST_F(Installation, controls_the_registered_unit) {
     run_wizard();
     const auto status =

@@ -111,7 +111,8 @@ function InstallProgress({ base }: { base: string }) {
       {finished && !progress?.error && (
         <Notice tone="success">
           The game is installed in <code>{finished.install_path}</code>.{' '}
-          {finished.port && `The bot now uses port ${finished.port}. Start the game server next.`}
+          {finished.port &&
+            `The bot now uses port ${finished.port}. Start or restart the game server next.`}
         </Notice>
       )}
     </Panel>

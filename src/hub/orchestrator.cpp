@@ -1,7 +1,6 @@
 #include "hub/orchestrator.h"
 
 #include <algorithm>
-#include <functional>
 
 #include "base/build_id.h"
 #include "base/critical_section.h"
@@ -47,8 +46,6 @@ Orchestrator::Orchestrator(const HubSection& settings, std::filesystem::path con
 void Orchestrator::run(const std::stop_token& stop) {
     clients_.refresh_drop_ins();
     do {
-        // When a hub registers, the master fails the actions that it has not answered.
-        std::erase_if(unsent_results_, std::bind_front(&Orchestrator::post_result, this));
         if (!register_with_master(stop)) continue;
         run_heartbeats(stop);
         if (exit_requested_ || stop.stop_requested()) return;
@@ -98,10 +95,8 @@ void Orchestrator::run_heartbeats(const std::stop_token& stop) {
             {response->update_channel, response->update_interval, response->update_enabled},
             RunMode::Hub, config_path_);
         for (const auto& item : response->pending_actions) {
-            auto result = run_action(item, stop);
-            if (!post_result(result)) unsent_results_.push_back(std::move(result));
+            post_result(run_action(item, stop), stop);
         }
-        if (!unsent_results_.empty()) return;
     } while (!exit_requested_ && sleep_for(next - Clock::now(), stop));
 }
 
@@ -151,20 +146,22 @@ sync::HubResponse Orchestrator::run_action(const sync::PendingHubActionItem& ite
     }
 }
 
-// Not cancelled by a stop request: the action has happened, and an operator waits for its result.
-bool Orchestrator::post_result(const sync::HubResponse& result) const {
-    for (int attempt = 1; attempt <= result_attempts; ++attempt) {
+void Orchestrator::post_result(const sync::HubResponse& result, const std::stop_token& stop) const {
+    for (int attempt = 1;; ++attempt) {
         try {
             const auto response = master_.post("hub/responses", record::to_json(result));
-            if (response.status < 500) return true;
+            if (response.status < 500) return;
             throw net::HttpError("master answered {}", response.status_text());
         } catch (const net::HttpError& error) {
             log::error("Failed to POST hub action response",
                        {{"action_id", result.action_id}, {"error", error.what()}});
         }
-        if (attempt < result_attempts) sleep_for(timing_.result_retry, {});
+        if (attempt < result_attempts) {
+            sleep_for(timing_.result_retry, {});
+        } else if (!sleep_for(timing_.reconnect, stop)) {
+            return;
+        }
     }
-    return false;
 }
 
 }  // namespace qv::hub

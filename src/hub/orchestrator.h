@@ -6,7 +6,6 @@
 #include <optional>
 #include <stop_token>
 #include <string>
-#include <vector>
 
 #include "base/background_tasks.h"
 #include "config/config.h"
@@ -54,8 +53,9 @@ private:
     const sync::HostInfoPayload& host_info();
     sync::HubResponse run_action(const sync::PendingHubActionItem& item,
                                  const std::stop_token& stop);
-    // False when the master did not accept it.
-    bool post_result(const sync::HubResponse& result) const;
+    // Returns once the master has the result. After a stop request it gives up when the master does
+    // not accept one of the first attempts.
+    void post_result(const sync::HubResponse& result, const std::stop_token& stop) const;
 
     const std::string name_;
     const std::filesystem::path config_path_;
@@ -69,7 +69,6 @@ private:
 
     std::int64_t hub_id_ = 0;
     bool exit_requested_ = false;
-    std::vector<sync::HubResponse> unsent_results_;
     sync::HostInfoPayload host_info_;
     std::chrono::steady_clock::time_point host_info_expiry_;
     std::optional<sync::HostInfoPayload> sent_host_info_;  // since the last registration

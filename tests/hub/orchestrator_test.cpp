@@ -1,5 +1,3 @@
-#include <set>
-
 #include "base/build_id.h"
 #include "base/directory.h"
 #include "running_hub.h"
@@ -48,15 +46,17 @@ TEST_F(HubLoop, refreshes_and_reports_the_installed_bots) {
                 ElementsAre("systemctl restart qv-client@alpha.service"));
 }
 
-TEST_F(HubLoop, keeps_a_result_until_the_master_accepts_it) {
+TEST_F(HubLoop, does_nothing_else_until_the_master_accepts_a_result) {
     master.fail_next("responses", 7);
     perform_all({GetHubVersion{}, SuggestPort{}});
-    ASSERT_TRUE(test::eventually([&] { return master.received("register").size() == 2; }));
+    const std::size_t heartbeats = master.received("heartbeat").size();
+    ASSERT_TRUE(test::eventually([&] { return master.received("heartbeat").size() > heartbeats; }));
 
-    std::set<Json> accepted;
     const auto posts = master.received("responses");
-    for (std::size_t i = 7; i < posts.size(); ++i) accepted.insert(posts[i]["action_id"]);
-    EXPECT_EQ(accepted, (std::set<Json>{posts[0]["action_id"], posts[3]["action_id"]}));
+    ASSERT_EQ(posts.size(), 9u);
+    EXPECT_EQ(posts[0], posts[7]);
+    EXPECT_NE(posts[0]["action_id"], posts[8]["action_id"]);
+    EXPECT_EQ(master.received("register").size(), 1u);
 }
 
 TEST_F(HubLoop, answers_the_rest_of_the_batch_as_failed_before_it_restarts) {

@@ -33,21 +33,6 @@ std::optional<std::int64_t> HubActionLogs::hub_of(const std::string& action_id) 
     return log == logs_.end() ? std::nullopt : std::optional(log->second.hub_id);
 }
 
-void HubActionLogs::mark_fetched(const std::string& action_id) {
-    std::lock_guard lock(mutex_);
-    const auto log = logs_.find(action_id);
-    if (log != logs_.end()) log->second.fetched = true;
-}
-
-std::vector<std::string> HubActionLogs::unanswered(std::int64_t hub_id) const {
-    std::lock_guard lock(mutex_);
-    std::vector<std::string> ids;
-    for (const auto& [id, log] : logs_) {
-        if (log.hub_id == hub_id && log.fetched && !log.result) ids.push_back(id);
-    }
-    return ids;
-}
-
 bool HubActionLogs::add_progress(const HubProgressEvent& event) {
     std::lock_guard lock(mutex_);
     const auto log = logs_.find(event.action_id);

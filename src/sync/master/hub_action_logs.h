@@ -19,7 +19,6 @@ struct HubActionLog {
     Time created_at = now();
     std::vector<HubProgressEvent> events = {};  // in order of arrival
     std::optional<HubResponse> result = {};
-    bool fetched = false;
 };
 
 // The label of an action in logs and in the web API, such as "install_client".
@@ -33,10 +32,6 @@ public:
     // nullopt for an unknown or purged action.
     std::optional<HubActionLog> find(const std::string& action_id) const;
     std::optional<std::int64_t> hub_of(const std::string& action_id) const;
-
-    void mark_fetched(const std::string& action_id);
-    // The ids of the actions that the hub has fetched and not answered.
-    std::vector<std::string> unanswered(std::int64_t hub_id) const;
 
     // False when the action has no log. A later result replaces an earlier one.
     bool add_progress(const HubProgressEvent& event);

@@ -89,10 +89,12 @@ void store_metrics(Storage& storage, Storage::Id hub_id, const HostMetricSample&
 
 std::vector<PendingHubActionItem> take_pending_hub_actions(Master& master, Storage::Id hub_id) {
     std::vector<PendingHubActionItem> items;
+    std::vector<std::string> ids;
     for (auto& [action_id, action] : master.hub_actions.take(hub_id)) {
-        master.hub_action_logs.mark_fetched(action_id);
+        ids.push_back(action_id);
         items.push_back({std::move(action_id), std::move(action)});
     }
+    master.fetched_hub_actions.set(hub_id, std::move(ids));
     return items;
 }
 
@@ -100,6 +102,16 @@ void record_result(Master& master, const HubResponse& result) {
     master.hub_action_logs.set_result(result);
     if (!master.hub_actions.answer(result.action_id, result)) {
         log::debug("Hub response recorded (no pending oneshot)", {{"action_id", result.action_id}});
+    }
+}
+
+// A hub answers all that it has fetched before it registers, unless it was interrupted.
+void fail_unanswered_actions(Master& master, Storage::Id hub_id) {
+    const auto fetched = master.fetched_hub_actions.get(hub_id);
+    for (const std::string& id : fetched.value_or(std::vector<std::string>())) {
+        const auto log = master.hub_action_logs.find(id);
+        if (log && log->result) continue;
+        record_result(master, {id, false, "The hub was interrupted. Repeat the action."});
     }
 }
 
@@ -120,11 +132,7 @@ Response handle_hub_register(const Call& call) {
     store_host_info(call.storage(), id, request.host_info,
                     "Failed to persist hub host info on register");
     call.master.hub_versions.set(id, {request.version, request.build_hash});
-    // A hub sends the results that it still has before it registers.
-    for (std::string& action_id : call.master.hub_action_logs.unanswered(id)) {
-        record_result(call.master, {std::move(action_id), false,
-                                    "The hub was interrupted before it reported a result"});
-    }
+    fail_unanswered_actions(call.master, id);
     log::info("Hub registered", {{"hub_id", id}});
     return json(HubRegisterResponse{id});
 }

@@ -104,6 +104,7 @@ public:
 
     RequestQueue<HubAction, HubResponse> hub_actions;
     HubActionLogs hub_action_logs;
+    LatestById<std::vector<std::string>> fetched_hub_actions;  // by each hub's last request
     LatestById<ClientVersionInfo> hub_versions;
     LatestById<std::vector<HubClientStatus>> hub_clients;  // from each hub's last heartbeat
 };

@@ -38,60 +38,18 @@ std::string failure_reason(const sync::HubResponse& result) {
     return reason.substr(0, reason.find_last_not_of(". \n") + 1);
 }
 
-// Why something may be left on the host, and how to remove it by hand.
-struct Leftover {
-    std::string cause;
-    std::string remedy;
-};
+// It names no command: after a repeated installation or pairing, another record describes the same
+// services.
+constexpr std::string_view advice =
+    "may still be running on its host. Before you remove anything there by hand, make sure that no "
+    "other record uses it.";
 
-// Whether another record may describe the same installation, as after its host was paired again.
-bool has_namesake(Storage& storage, const GameServer& server) {
-    const auto hub_name = [&](const GameServer& each) {
-        const auto hub = each.hub_id ? storage.get_hub(*each.hub_id) : std::nullopt;
-        return hub ? std::optional(hub->name) : std::nullopt;
-    };
-    const auto own_hub = hub_name(server);
-    return std::ranges::any_of(storage.get_servers(), [&](const GameServer& other) {
-        if (other.id == server.id || other.slug != server.slug) return false;
-        if (!server.slug) return other.name == server.name;
-        const auto other_hub = hub_name(other);
-        return !own_hub || !other_hub || own_hub == other_hub;
-    });
+std::string server_warning(const GameServer& server, std::string_view cause) {
+    return fmt::format("The record of '{}' was deleted, but {}. The bot with its game server {}",
+                       server.name, cause, advice);
 }
 
-bool has_namesake(Storage& storage, const Hub& hub) {
-    return std::ranges::any_of(storage.get_hubs(), [&](const Hub& other) {
-        return other.id != hub.id && other.name == hub.name;
-    });
-}
-
-// With a namesake, the remedy could destroy a live installation.
-std::string advice(std::string_view remedy, bool has_namesake) {
-    if (!has_namesake) return fmt::format("To remove them by hand, {}.", remedy);
-    return "Another record may describe the same installation, so make sure that it is unused "
-           "before you remove anything by hand.";
-}
-
-std::string server_warning(const GameServer& server, const Leftover& left, bool has_namesake) {
-    return fmt::format(
-        "The record of '{}' was deleted, but {}. The bot and its game server may still be running. "
-        "{}",
-        server.name, left.cause, advice(left.remedy, has_namesake));
-}
-
-std::string run_uninstall_script(std::string_view unit) {
-    return fmt::format("run \"sudo uninstall-qv.sh {} --remove-gameserver\" on the host", unit);
-}
-
-// The script needs the bot's drop-in, which a failed removal may have deleted.
-std::string finish_failed_removal(std::string_view slug) {
-    return fmt::format(
-        "run \"sudo systemctl disable --now qv-client@{0} urt@{0}\" on the host, and delete the "
-        "directories named {0} in the hub's clients and urbanterror directories",
-        slug);
-}
-
-std::optional<Leftover> uninstall_through_hub(const Call& call, const GameServer& server) try {
+RemovalWarning uninstall_through_hub(const Call& call, const GameServer& server) try {
     sync::Master& master = *call.master();
     const sync::HubResponse result = master.send_action_to_hub(
         *server.hub_id,
@@ -108,13 +66,11 @@ std::optional<Leftover> uninstall_through_hub(const Call& call, const GameServer
     if (result.message.find(sync::hub_action::UninstallClient::refused) != std::string::npos) {
         return std::nullopt;
     }
-    return Leftover{"its hub reported an error: " + failure_reason(result),
-                    finish_failed_removal(*server.slug)};
+    return server_warning(server, "its hub reported an error: " + failure_reason(result));
 } catch (const sync::NoAnswer& error) {
     log::warn("Hub did not ack UninstallClient; deleting row anyway",
               {{"server_id", server.id}, {"hub_id", *server.hub_id}, {"error", error.what()}});
-    return Leftover{"its hub did not confirm the removal",
-                    run_uninstall_script("qv-client@" + *server.slug)};
+    return server_warning(server, "its hub did not confirm the removal");
 }
 
 // A bot opens its websocket only once it can start with its configuration.
@@ -125,16 +81,11 @@ std::string_view unsent_command_cause(sync::SendResult result, const GameServer&
                : "its bot is not connected";
 }
 
-std::optional<Leftover> uninstall_lone_bot(const sync::Master& master, const GameServer& server) {
+RemovalWarning uninstall_lone_bot(const sync::Master& master, const GameServer& server) {
     const sync::SendResult sent =
         master.send_to_server(server.id, sync::remote::SelfUninstall{.remove_gameserver = true});
     if (sent == sync::SendResult::Sent) return std::nullopt;
-    // A record keeps its slug when its hub is deleted.
-    return Leftover{std::string(unsent_command_cause(sent, server)),
-                    server.slug
-                        ? run_uninstall_script("qv-client@" + *server.slug)
-                        : run_uninstall_script("quorvane-client-NAME") +
-                              "; \"systemctl list-unit-files 'quorvane-*'\" shows the name"};
+    return server_warning(server, unsent_command_cause(sent, server));
 }
 
 // Why the hub or its bots may be left on the host.
@@ -174,35 +125,25 @@ std::optional<GameServer> record_in_use(const sync::Master& master, Storage::Id 
 RemovalWarning uninstall_server(const Call& call, const GameServer& server) {
     const auto permit =
         server.hub_id ? hub_wait_permit(call, *server.hub_id) : bot_wait_permit(call, server.id);
-    const bool is_from_hub = server.hub_id && server.slug;
-    if (is_from_hub) {
-        const auto used = record_in_use(*call.master(), *server.hub_id, *server.slug);
-        if (!used) return unknown_use_warning(server);
-        if (used->id != server.id) return std::nullopt;
-    }
-    const auto left = is_from_hub ? uninstall_through_hub(call, server)
-                                  : uninstall_lone_bot(*call.master(), server);
-    if (!left) return std::nullopt;
-    return server_warning(server, *left, has_namesake(call.storage(), server));
+    if (!server.hub_id || !server.slug) return uninstall_lone_bot(*call.master(), server);
+    const auto used = record_in_use(*call.master(), *server.hub_id, *server.slug);
+    if (!used) return unknown_use_warning(server);
+    if (used->id != server.id) return std::nullopt;
+    return uninstall_through_hub(call, server);
 }
 
 std::string unknown_use_warning(const GameServer& server) {
     return server_warning(server,
-                          {"nothing was uninstalled, because it is not known which of its hub's "
-                           "records the installed bot uses",
-                           ""},
-                          /*has_namesake=*/true);
+                          "nothing was uninstalled, because it is not known which of its hub's "
+                          "records the installed bot uses");
 }
 
-RemovalWarning hub_removal_warning(Storage& storage, const Hub& hub,
-                                   const std::optional<sync::HubResponse>& result) {
+RemovalWarning hub_removal_warning(const Hub& hub, const std::optional<sync::HubResponse>& result) {
     const auto problem = hub_removal_problem(result);
     if (!problem) return std::nullopt;
     return fmt::format(
-        "The record of the hub '{}' was deleted, but {}. The hub, its bots and their game servers "
-        "may still be running. {}",
-        hub.name, *problem,
-        advice(run_uninstall_script("quorvane-hub"), has_namesake(storage, hub)));
+        "The record of the hub '{}' was deleted, but {}. The hub with its bots and game servers {}",
+        hub.name, *problem, advice);
 }
 
 Response removal_response(const RemovalWarning& warning) {

@@ -291,48 +291,6 @@ TEST_F(HubRoutes, a_record_that_the_hub_finds_unused_is_deleted_without_a_warnin
     EXPECT_EQ(delete_server(older).status, 204);
 }
 
-TEST_F(HubRoutes, no_removal_by_hand_is_advised_where_another_record_may_be_installed) {
-    const auto add_hub = [&](const std::string& name) {
-        Hub hub;
-        hub.name = name;
-        return app.storage->save_hub(hub);
-    };
-    const auto delete_silent_server = [&](Storage::Id id) {
-        return warning_of(delete_without_waiting(fmt::format("/api/v1/servers/{}", id)));
-    };
-    const auto advice = HasSubstr("sudo uninstall-qv.sh");
-    const auto paired_again = add_hub("edge");
-    const auto other_host = add_hub("other");
-    const auto lost_hub = std::optional<Storage::Id>();
-    const struct {
-        std::optional<Storage::Id> deleted, kept;
-        bool is_advised;
-    } cases[] = {{hub_id, paired_again, false},
-                 {hub_id, other_host, true},
-                 {hub_id, lost_hub, false},
-                 {lost_hub, other_host, false}};
-    for (const auto& each : cases) {
-        const auto kept = add_server("a", each.kept);
-        const std::string warning = delete_silent_server(add_server("a", each.deleted));
-        EXPECT_THAT(warning, HasSubstr("may still be running"));
-        EXPECT_EQ(testing::Value(warning, advice), each.is_advised) << warning;
-        app.storage->delete_server(kept);
-    }
-
-    GameServer lone_bot;
-    lone_bot.name = "b";
-    const auto older = app.storage->save_server(lone_bot);
-    const auto newer = app.storage->save_server(lone_bot);
-    EXPECT_THAT(delete_silent_server(older), testing::Not(advice));
-    EXPECT_THAT(delete_silent_server(newer), advice);
-
-    for (const auto& [id, is_advised] : {std::pair(hub_id, false), {paired_again, true}}) {
-        hub_id = id;
-        auto hub = std::async(std::launch::async, [&] { answer_next_action(false); });
-        EXPECT_EQ(testing::Value(warning_of(send("DELETE", "")), advice), is_advised);
-    }
-}
-
 TEST_F(HubRoutes, an_uninstall_that_names_an_unused_record_deletes_only_that) {
     const auto dead = add_attempt("older", {});
     const auto live = add_attempt("newer", 1s);
@@ -354,13 +312,13 @@ TEST_F(HubRoutes, a_server_removal_that_fails_or_is_not_confirmed_warns) {
             {"ok":false,"message":"sudo failed\n"},{"ok":true,"message":"Removed it"}]})");
     });
     EXPECT_THAT(warning_of(delete_server(failing)),
-                testing::AllOf(HasSubstr("reported an error: sudo failed. The bot"),
-                               HasSubstr("disable --now qv-client@a urt@a")));
+                HasSubstr("reported an error: sudo failed. The bot"));
     EXPECT_FALSE(app.storage->get_server(failing));
 
     const auto silent = add_server("b", hub_id);
     EXPECT_THAT(warning_of(delete_without_waiting(fmt::format("/api/v1/servers/{}", silent))),
-                HasSubstr("sudo uninstall-qv.sh qv-client@b --remove-gameserver"));
+                testing::AllOf(HasSubstr("did not confirm"),
+                               HasSubstr("make sure that no other record uses it")));
     EXPECT_FALSE(app.storage->get_server(silent));
 }
 
@@ -392,8 +350,7 @@ TEST_F(HubRoutes, a_hub_removal_that_fails_warns) {
             answer_next_action(each.ok, each.message,
                                Json{{"failed_clients", each.failed_clients}});
         });
-        EXPECT_THAT(warning_of(send("DELETE", "")),
-                    testing::AllOf(HasSubstr(each.warning), HasSubstr("qv.sh quorvane-hub")));
+        EXPECT_THAT(warning_of(send("DELETE", "")), HasSubstr(each.warning));
         EXPECT_FALSE(app.storage->get_hub(hub_id));
     }
 }

@@ -236,8 +236,7 @@ TEST_F(ManagedServers, a_server_is_online_for_a_minute_after_it_was_seen) {
 TEST_F(ManagedServers, deleting_a_bot_that_is_not_connected_warns) {
     const Response response = send("DELETE", "");
     EXPECT_EQ(response.status, 200);
-    EXPECT_THAT(body_of(response).value("warning", ""),
-                testing::AllOf(HasSubstr("not connected"), HasSubstr("sudo uninstall-qv.sh")));
+    EXPECT_THAT(body_of(response).value("warning", ""), HasSubstr("not connected"));
     EXPECT_FALSE(app.storage->get_server(1));
     EXPECT_EQ(send("DELETE", "").status, 204);
 

@@ -192,9 +192,8 @@ Response delete_hub(const Call& call) {
                   {{"hub_id", id}, {"error", "Hub action timed out"}});
     }
     const auto hub = find_hub(call, id);
-    const auto warning = hub ? hub_removal_warning(call.storage(), *hub, result) : std::nullopt;
     call.storage().delete_hub(id);
-    return removal_response(warning);
+    return removal_response(hub ? hub_removal_warning(*hub, result) : std::nullopt);
 }
 
 Response get_action_progress(const Call& call) {

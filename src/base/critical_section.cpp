@@ -8,8 +8,8 @@ namespace {
 
 std::mutex mutex;
 std::condition_variable_any changed;
-int sections = 0;  // of all threads
-int sections_above_exit = 0;
+int sections = 0;           // of all threads
+int delaying_sections = 0;  // without those of loops that began during an exit's wait
 int exit_locks = 0;
 int waiting_exits = 0;
 thread_local int own_sections = 0;
@@ -17,22 +17,24 @@ thread_local int own_exit_locks = 0;
 
 }  // namespace
 
-CriticalSection::CriticalSection(Priority priority)
-    : is_above_exit_(priority == Priority::AboveExit) {
+CriticalSection::CriticalSection(Priority priority) {
     std::unique_lock lock(mutex);
+    const auto yields_to_exit = [&] {
+        return priority == Priority::BelowExit && waiting_exits > 0;
+    };
     changed.wait(lock, [&] {
-        const bool must_wait = !is_above_exit_ && waiting_exits > 0 && sections_above_exit == 0;
-        return exit_locks == own_exit_locks && !must_wait;
+        return exit_locks == own_exit_locks && !(yields_to_exit() && delaying_sections == 0);
     });
     ++sections;
-    if (is_above_exit_) ++sections_above_exit;
+    delays_exit_ = !yields_to_exit();
+    if (delays_exit_) ++delaying_sections;
     ++own_sections;
 }
 
 CriticalSection::~CriticalSection() {
     const std::lock_guard lock(mutex);
     --sections;
-    if (is_above_exit_) --sections_above_exit;
+    if (delays_exit_) --delaying_sections;
     --own_sections;
     changed.notify_all();
 }

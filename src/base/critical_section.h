@@ -14,14 +14,15 @@ public:
     enum class Priority { AboveExit, BelowExit };
 
     // Waits while another thread holds an ExitLock. With BelowExit, also lets a waiting exit go
-    // first, unless that must still wait for a section above it, such as a download.
+    // first, unless that must still wait for a section above it, such as a download, or for one
+    // that began earlier, such as a slow request.
     explicit CriticalSection(Priority priority = Priority::AboveExit);
     ~CriticalSection();
     CriticalSection(const CriticalSection&) = delete;
     CriticalSection& operator=(const CriticalSection&) = delete;
 
 private:
-    const bool is_above_exit_;
+    bool delays_exit_;
 };
 
 // Waits until no other thread is in a critical section, and keeps new ones from starting.

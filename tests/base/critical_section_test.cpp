@@ -30,14 +30,16 @@ TEST(CriticalSections, are_waited_for_until_they_end_or_a_stop_is_requested) {
 }
 
 TEST(CriticalSections, of_loops_go_on_while_an_exit_must_wait_for_another_one) {
-    std::optional<CriticalSection> download(std::in_place);
-    const std::jthread exit([] { EXPECT_TRUE(wait_for_critical_sections({})); });
-    ASSERT_TRUE(test::eventually(is_exit_pending));
-    const auto loop = std::async(std::launch::async, [] {
-        const CriticalSection section(CriticalSection::Priority::BelowExit);
-    });
-    EXPECT_EQ(loop.wait_for(std::chrono::seconds(5)), std::future_status::ready);
-    download.reset();
+    using enum CriticalSection::Priority;
+    for (const auto priority : {AboveExit, BelowExit}) {
+        std::optional<CriticalSection> earlier(std::in_place, priority);
+        const std::jthread exit([] { EXPECT_TRUE(wait_for_critical_sections({})); });
+        ASSERT_TRUE(test::eventually(is_exit_pending));
+        const auto loop =
+            std::async(std::launch::async, [] { const CriticalSection section(BelowExit); });
+        EXPECT_EQ(loop.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+        earlier.reset();
+    }
 }
 
 }  // namespace

@@ -118,8 +118,7 @@ void measure_idle_connections(const web::Router& router, const web::Tokens& toke
 
 void run() {
     const auto store = create_storage("sqlite://:memory:");
-    const Broadcast<Event> events(256);
-    web::LiveFeed feed(events, nullptr);
+    web::LiveFeed feed(nullptr);
     const web::AppState app{.config = {},
                             .config_path = {},
                             .storage = *store,

@@ -91,8 +91,7 @@ std::vector<Milliseconds> measure(int players, int lines) {
     const auto storage = create_storage("sqlite://" + (directory / "store.db").string());
     fill(directory / "store.db", players, lines);
 
-    Broadcast<Event> events(1);
-    web::LiveFeed live_feed(events, nullptr);
+    web::LiveFeed live_feed(nullptr);
     const web::AppState app{.config = {},
                             .config_path = {},
                             .storage = *storage,

@@ -1,6 +1,5 @@
 #include "main/master.h"
 
-#include "base/broadcast.h"
 #include "base/interrupt.h"
 #include "base/log.h"
 #include "base/thread.h"
@@ -33,10 +32,8 @@ void run_master(const QuorvaneConfig& config, const std::string& config_path) {
     const auto storage = create_storage(config.quorvane.database);
     log::info("Database connected");
 
-    Broadcast<Event> live_events(256);
     sync::Master master(*storage);
-    const std::jthread web =
-        start_web_interface({config, config_path, *storage, live_events, nullptr, &master});
+    const auto web = start_web_interface({config, config_path, *storage, nullptr, &master});
 
     mapscan::OnConnectScanner scanner(master);
     const sync::InternalApi api(master, {config.master.value(), config.server.public_ip,

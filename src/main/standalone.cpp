@@ -1,6 +1,5 @@
 #include "main/standalone.h"
 
-#include "base/broadcast.h"
 #include "base/log.h"
 #include "base/restart.h"
 #include "bot/bot.h"
@@ -25,11 +24,11 @@ bool run_bot(const QuorvaneConfig& config, const std::string& config_path) {
     log::info("Database connected");
 
     Bot bot(config, config_path, rcon, *storage, standalone_wording);
-    Broadcast<Event> live_events(256);
-    const std::jthread web =
-        start_web_interface({config, config_path, *storage, live_events, &bot.context()});
+    const auto web = start_web_interface({config, config_path, *storage, &bot.context()});
     const std::jthread updates = update::start_update_loop_if_enabled(config.update);
-    bot.run([&](const Event& event) { live_events.send(event); });
+    bot.run([&](const Event& event) {
+        if (web) web->send(event);
+    });
     return bot.restart_requested();
 }
 

@@ -1,13 +1,13 @@
 #pragma once
 
-#include <thread>
+#include <memory>
 
 #include "web/server.h"
 
 namespace qv {
 
-// Serves the web interface on its own thread, if it is enabled. A failure, such as a port in use,
-// is logged and does not stop the process.
-std::jthread start_web_interface(const web::Services& services);
+// Null if the web interface is disabled or cannot start, for example because its port is in use.
+// The process runs on without it.
+std::unique_ptr<web::Server> start_web_interface(const web::Services& services);
 
 }  // namespace qv

@@ -56,21 +56,19 @@ std::string event_json(const Event& event, const BotContext& bot) {
                             {"data", is_userinfo ? Json() : data_value(event.data)}});
 }
 
-LiveFeed::LiveFeed(const Broadcast<Event>& events, const BotContext* bot) {
+LiveFeed::LiveFeed(const BotContext* bot) {
     if (bot == nullptr) return;
-    thread_ = start_thread("web-feed", [this, bot, subscription = events.subscribe()](
-                                           const std::stop_token& stop) mutable {
-        while (!stop.stop_requested() && !subscription.closed()) {
-            const auto item = subscription.next(std::chrono::nanoseconds::max(), stop);
-            if (!item) continue;
-            if (const Event* event = std::get_if<Event>(&*item)) {
-                send(std::make_shared<const std::string>(event_json(*event, *bot)));
-            } else {
-                log::warn("Live feed missed events",
-                          {{"missed", std::get<Broadcast<Event>::Lagged>(*item).missed}});
-            }
+    thread_ = start_thread("web-feed", [this, bot](const std::stop_token& stop) {
+        while (const auto event = events_.pop(stop)) {
+            send_text(std::make_shared<const std::string>(event_json(*event, *bot)));
+            if (const std::uint64_t missed = missed_.exchange(0))
+                log::warn("Live feed missed events", {{"missed", missed}});
         }
     });
+}
+
+void LiveFeed::send(Event event) {
+    if (!events_.try_push(std::move(event))) ++missed_;
 }
 
 void LiveFeed::add(std::shared_ptr<net::WebSocket> connection, const Claims& claims) {
@@ -96,7 +94,7 @@ void LiveFeed::remove_closed() {
     });
 }
 
-void LiveFeed::send(const std::shared_ptr<const std::string>& text) {
+void LiveFeed::send_text(const std::shared_ptr<const std::string>& text) {
     std::lock_guard lock(mutex_);
     remove_closed();
     for (const Browser& browser : browsers_) browser.connection->send(text);

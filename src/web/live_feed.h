@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -8,7 +9,7 @@
 #include <thread>
 #include <vector>
 
-#include "base/broadcast.h"
+#include "base/queue.h"
 #include "core/bot_context.h"
 #include "core/event.h"
 #include "net/http.h"
@@ -31,7 +32,10 @@ public:
     static constexpr std::size_t connections_per_account = 32;
 
     // Without a bot there are no events.
-    LiveFeed(const Broadcast<Event>& events, const BotContext* bot);
+    explicit LiveFeed(const BotContext* bot);
+
+    // Never waits: an event is skipped, with a WARN, while too many others wait to be sent.
+    void send(Event event);
 
     // The connection receives every event until its token expires. An account that is at its limit
     // loses its oldest connection.
@@ -45,8 +49,10 @@ private:
     };
 
     void remove_closed();
-    void send(const std::shared_ptr<const std::string>& text);
+    void send_text(const std::shared_ptr<const std::string>& text);
 
+    Queue<Event> events_{256};
+    std::atomic<std::uint64_t> missed_ = 0;
     std::mutex mutex_;
     std::vector<Browser> browsers_;  // oldest first
     std::jthread thread_;

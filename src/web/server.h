@@ -1,30 +1,22 @@
 #pragma once
 
-#include <stop_token>
+#include <cstdint>
+#include <optional>
 #include <string>
 
-#include "base/broadcast.h"
-#include "core/bot_context.h"
 #include "core/event.h"
 #include "net/http_server.h"
-#include "storage/storage.h"
+#include "web/app_state.h"
+#include "web/live_feed.h"
+#include "web/router.h"
 
-namespace qv {
+namespace qv::web {
 
-struct QuorvaneConfig;
-
-namespace sync {
-class Master;
-}
-
-namespace web {
-
-// The web server's dependencies. They must stay valid until start_server() returns.
+// What the web server works with. Everything must outlive the server.
 struct Services {
-    const QuorvaneConfig& config;  // copied at start-up
+    const QuorvaneConfig& config;  // copied
     std::string config_path;
     Storage& storage;
-    Broadcast<Event>& live_events;    // source of the live feed
     const BotContext* bot = nullptr;  // null in a process that has no game server of its own
     sync::Master* master = nullptr;   // null except on a master
 };
@@ -32,10 +24,22 @@ struct Services {
 // The options of the web interface's listener, with its limits.
 net::ServerOptions listener_options(std::string address);
 
-// Serves the web interface, its API and the live feed on the address of [web], and creates the
-// first account if there is none. Blocks until `stop` is requested. Throws Error if it cannot
-// start, for example because the port is in use.
-void start_server(const Services& services, std::stop_token stop);
+// The web interface, its API and the live feed, on the address of [web].
+class Server {
+public:
+    // Starts serving, and creates the first account if there is none. Throws if it cannot start,
+    // for example because the port is in use.
+    explicit Server(const Services& services);
 
-}  // namespace web
-}  // namespace qv
+    std::uint16_t port() const { return listener_->port(); }
+    // Sends an event of the bot to the live feed. Never waits.
+    void send(Event event) { live_feed_.send(std::move(event)); }
+
+private:
+    LiveFeed live_feed_;
+    AppState app_;
+    Router router_;
+    std::optional<net::HttpServer> listener_;
+};
+
+}  // namespace qv::web

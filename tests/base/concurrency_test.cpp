@@ -1,4 +1,4 @@
-// Queue, Broadcast, Latest and Guarded.
+// Queue, Latest and Guarded.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -6,7 +6,6 @@
 #include <memory>
 #include <thread>
 
-#include "base/broadcast.h"
 #include "base/guarded.h"
 #include "base/latest.h"
 #include "base/queue.h"
@@ -66,53 +65,6 @@ TEST(Queue, close_wakes_waiting_threads) {
     EXPECT_FALSE(empty.pop_for(20ms)) << "gives up in time";
     full.close();
     empty.close();
-}
-
-TEST(Broadcast, reports_the_missed_count_to_a_slow_reader) {
-    Broadcast<int> broadcast(3);
-    broadcast.send(0);
-    auto quick = broadcast.subscribe();
-    auto slow = broadcast.subscribe();
-    for (int i = 1; i <= 5; ++i) {
-        broadcast.send(i);
-        EXPECT_EQ(std::get<int>(quick.next(forever).value()), i);
-    }
-    EXPECT_FALSE(quick.next(0ns));
-    EXPECT_FALSE(quick.closed());
-
-    broadcast.close();
-    broadcast.send(6);
-    EXPECT_EQ(std::get<Broadcast<int>::Lagged>(slow.next(0ns).value()).missed, 2u);
-    for (int i = 3; i <= 5; ++i) {
-        EXPECT_FALSE(slow.closed());
-        EXPECT_EQ(std::get<int>(slow.next(0ns).value()), i);
-    }
-    EXPECT_FALSE(slow.next(forever));
-    EXPECT_TRUE(slow.closed());
-}
-
-TEST(Broadcast, reaches_readers_on_other_threads) {
-    static constexpr std::uint64_t sent = 20'000;
-    Broadcast<int> broadcast(64);
-    std::vector<std::jthread> readers;
-    for (int i = 0; i < 4; ++i) {
-        readers.emplace_back([subscription = broadcast.subscribe()]() mutable {
-            std::uint64_t seen = 0;
-            int last = -1;
-            while (const auto item = subscription.next(forever)) {
-                if (const auto* lagged = std::get_if<Broadcast<int>::Lagged>(&*item)) {
-                    seen += lagged->missed;
-                    continue;
-                }
-                EXPECT_GT(std::get<int>(*item), last);
-                last = std::get<int>(*item);
-                ++seen;
-            }
-            EXPECT_EQ(seen, sent);
-        });
-    }
-    for (std::uint64_t i = 0; i < sent; ++i) broadcast.send(static_cast<int>(i));
-    broadcast.close();
 }
 
 TEST(Latest, returns_only_newer_versions) {

@@ -60,7 +60,7 @@ TEST(LiveFeed, drops_closed_and_expired_connections) {
     app.live_feed.add(present, feed_account(1));
     EXPECT_TRUE(kept.expired());
 
-    app.events.send(app.registry.make("EVT_GAME_WARMUP", Empty{}, {}, {}));
+    app.live_feed.send(app.registry.make("EVT_GAME_WARMUP", Empty{}, {}, {}));
     ASSERT_TRUE(test::eventually([&] { return present->received > 0; }));
     EXPECT_FALSE(expired->open);
     EXPECT_EQ(expired->received, 0);

@@ -20,29 +20,18 @@ using namespace std::chrono_literals;
 using testing::HasSubstr;
 
 // The whole web server, on a free port of this machine.
-class Server : public testing::Test {
+class WebServer : public testing::Test {
 protected:
-    Server() {
+    WebServer() {
         app.config.web.bind_address = "127.0.0.1";
         app.config.web.port = 0;
         app.config.web.jwt_secret = "test secret";  // as the application's
         app.config.web.admin_password = "chosen";
-        thread = std::jthread([this](const std::stop_token& stop) {
-            start_server({.config = app.config,
-                          .config_path = app.directory / "quorvane.toml",
-                          .storage = *app.storage,
-                          .live_events = app.events,
-                          .bot = &app.bot},
-                         stop);
-        });
-    }
-
-    void SetUp() override {
-        const std::string_view label = "port=";
-        ASSERT_TRUE(test::eventually([&] { return log.text().find(label) != std::string::npos; }));
-        const std::string text = log.text();
-        const auto digits = std::string_view(text).substr(text.find(label) + label.size());
-        port = *parse_number<std::uint16_t>(digits.substr(0, digits.find_first_of(" \n")));
+        server.emplace(Services{.config = app.config,
+                                .config_path = app.directory / "quorvane.toml",
+                                .storage = *app.storage,
+                                .bot = &app.bot});
+        port = server->port();
     }
 
     std::string url(const std::string& path) const {
@@ -54,16 +43,15 @@ protected:
               std::optional<std::int64_t> target = {}) {
         Event event = app.registry.make(key, std::move(data), client, target);
         event.time = 1'750'000'000;
-        app.events.send(event);
+        server->send(event);
     }
 
-    log::Capture log;
     WebApp app;
+    std::optional<Server> server;
     std::uint16_t port = 0;
-    std::jthread thread;
 };
 
-TEST_F(Server, serves_sign_in_api_and_interface) {
+TEST_F(WebServer, serves_sign_in_api_and_interface) {
     const net::HttpResponse sign_in = net::HttpClient().post(
         url("/api/v1/auth/login"), R"({"username": "admin", "password": "chosen"})");
     ASSERT_EQ(sign_in.status, 200) << sign_in.body;
@@ -79,7 +67,7 @@ TEST_F(Server, serves_sign_in_api_and_interface) {
     EXPECT_THAT(browser.get(url("/any/page")).body, HasSubstr("<title>"));
 }
 
-TEST_F(Server, sends_every_browser_every_event) {
+TEST_F(WebServer, sends_every_browser_every_event) {
     app.clients.connect("3", Client("GUID", "Rico"));
     test::RawClient one(port);
     test::RawClient two(port);
@@ -111,20 +99,9 @@ TEST_F(Server, sends_every_browser_every_event) {
     EXPECT_EQ(Json::parse(two.frame().value_or("null"))["data"], nullptr);
 }
 
-TEST(StartServer, throws_when_its_port_is_taken) {
-    const net::HttpServer other({.name = "test", .address = "127.0.0.1:0"},
-                                [](const net::Request&) { return Response::text(200, ""); });
-    WebApp app;
-    app.config.web.bind_address = "127.0.0.1";
-    app.config.web.port = other.port();
-    app.config.web.admin_password = "chosen";
-    EXPECT_THROW(start_server({.config = app.config,
-                               .config_path = "",
-                               .storage = *app.storage,
-                               .live_events = app.events,
-                               .bot = nullptr},
-                              {}),
-                 Error);
+TEST_F(WebServer, throws_when_its_port_is_taken) {
+    app.config.web.port = port;
+    EXPECT_THROW(Server({.config = app.config, .config_path = "", .storage = *app.storage}), Error);
 }
 
 }  // namespace

@@ -83,12 +83,11 @@ public:
     UrbanTerrorParser parser{rcon, registry};
     Clients clients;
     BotContext bot{rcon, *storage, game, registry, parser, clients, [](Event) { return true; }};
-    Broadcast<Event> events{256};
     QuorvaneConfig config;
     const BotContext* const own_bot = mode_ == Mode::Standalone ? &bot : nullptr;
     // In master mode a test plays the bots and hubs through `bot_requests` and `hub_actions`.
     sync::Master master{*storage};
-    LiveFeed live_feed{events, own_bot};
+    LiveFeed live_feed{own_bot};
     AppState state{.config = config,
                    .config_path = directory / "quorvane.toml",
                    .storage = *storage,

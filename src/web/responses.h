@@ -65,4 +65,15 @@ T or_404(std::optional<T> value, std::string_view message) {
     return *std::move(value);
 }
 
+// What the action returns. Its Error becomes a Failure with the status and the prefix; a Failure
+// passes unchanged.
+template <class Action>
+auto or_fail(int status, std::string_view prefix, Action&& action) try {
+    return action();
+} catch (const Failure&) {
+    throw;
+} catch (const Error& error) {
+    throw Failure(status, "{}{}", prefix, error.what());
+}
+
 }  // namespace qv::web

@@ -215,16 +215,8 @@ void propagate_reconfigure_to_db(sync::Master& master, const HubClient& client,
 
 void validate_reconfiguration(const ReconfigureGameServerBody& body) {
     if (body.port == 0) throw Failure(400, "port must be > 0");
-    try {
-        host::validate_extra_args(body.extra_args);
-    } catch (const Error& error) {
-        throw Failure(400, "invalid extra_args: {}", error.what());
-    }
-    try {
-        host::validate_net_ip(body.net_ip);
-    } catch (const Error& error) {
-        throw Failure(400, error.what());
-    }
+    or_fail(400, "invalid extra_args: ", [&] { host::validate_extra_args(body.extra_args); });
+    or_fail(400, "", [&] { host::validate_net_ip(body.net_ip); });
 }
 
 Response reconfigure_game_server(const Call& call) {

@@ -38,11 +38,8 @@ CycleFile find_cycle_file(const AppState& app) {
 std::string read_cycle(const fs::path& path) {
     std::error_code ignored;
     if (fs::status(path, ignored).type() == fs::file_type::not_found) return {};
-    try {
-        return gamefiles::read_game_file(path);
-    } catch (const Error& error) {
-        throw Failure(500, "Failed to read mapcycle: {}", error.what());
-    }
+    return or_fail(500,
+                   "Failed to read mapcycle: ", [&] { return gamefiles::read_game_file(path); });
 }
 
 Response get_mapcycle(const Call& call) {
@@ -55,19 +52,12 @@ Response get_mapcycle(const Call& call) {
 
 Response update_mapcycle(const Call& call) {
     const auto maps = call.strict_body<UpdateMapcycleBody>().maps;
-    try {
-        gamefiles::check_map_names(maps);
-    } catch (const Error& error) {
-        throw Failure(400, error.what());
-    }
+    or_fail(400, "", [&] { gamefiles::check_map_names(maps); });
 
     const CycleFile file = find_cycle_file(call.app);
     if (!file.path) throw Failure(500, "Cannot determine server directory from game_log path");
-    try {
-        gamefiles::write_mapcycle(*file.path, maps);
-    } catch (const Error& error) {
-        throw Failure(500, "Failed to write mapcycle: {}", error.what());
-    }
+    or_fail(500,
+            "Failed to write mapcycle: ", [&] { gamefiles::write_mapcycle(*file.path, maps); });
     call.audit("mapcycle_update", "Updated mapcycle ({} maps): {}", maps.size(), join(maps, ", "));
     log::info("Mapcycle updated via web UI", {{"maps", maps.size()}});
     return json({{"maps", maps}, {"status", "ok"}});

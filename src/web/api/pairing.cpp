@@ -68,16 +68,6 @@ struct PairResponse {
               QV_FIELD(master_sync_url));
 };
 
-// Runs one step. Its Error becomes a 500 that says what failed and why.
-template <class Step>
-auto run_step_or_500(std::string_view what, Step step) {
-    try {
-        return step();
-    } catch (const Error& error) {
-        throw Failure(500, "Failed to {}: {}", what, error.what());
-    }
-}
-
 // As rewrite_config(), with the failed step in the error's message.
 void rewrite_naming_step(const std::string& path, const std::function<void(Json&)>& change) try {
     rewrite_config(path, change);
@@ -91,7 +81,7 @@ void rewrite_naming_step(const std::string& path, const std::function<void(Json&
 // Without a token, quick-connect is switched off.
 void persist_quick_connect(const Call& call, const std::optional<std::string>& token,
                            const std::optional<std::string>& expiry) {
-    run_step_or_500("persist config", [&] {
+    or_fail(500, "Failed to persist config: ", [&] {
         rewrite_naming_step(call.app.config_path, [&](Json& file) {
             if (!file.contains("master") || !file["master"].is_object()) {
                 if (token) throw Error("the file has no [master] table");
@@ -182,14 +172,14 @@ Row paired_row(const PairRequest& request, const std::string& fingerprint) {
 
 Storage::Id save_row(Storage& storage, const PairRequest& request, const std::string& fingerprint) {
     if (request.client_kind == ClientKind::Hub) {
-        return run_step_or_500("register hub", [&] {
+        return or_fail(500, "Failed to register hub: ", [&] {
             return storage.save_hub(paired_row<Hub>(request, fingerprint));
         });
     }
     auto server = paired_row<GameServer>(request, fingerprint);
     server.port = request.port;
     server.config_version = 1;
-    return run_step_or_500("register server", [&] { return storage.save_server(server); });
+    return or_fail(500, "Failed to register server: ", [&] { return storage.save_server(server); });
 }
 
 void record_pairing(const Call& call, const PairRequest& request, const PairResponse& paired) {
@@ -216,10 +206,10 @@ Response pair_client(const Call& call) {
 
     const bool is_hub = request.client_kind == ClientKind::Hub;
     const std::string ca_cert =
-        run_step_or_500("read CA cert", [&] { return read_file(master.ca_cert); });
+        or_fail(500, "Failed to read CA cert: ", [&] { return read_file(master.ca_cert); });
     const std::string ca_key =
-        run_step_or_500("read CA key", [&] { return read_file(master.ca_key); });
-    const net::CertFiles minted = run_step_or_500("generate client cert", [&] {
+        or_fail(500, "Failed to read CA key: ", [&] { return read_file(master.ca_key); });
+    const net::CertFiles minted = or_fail(500, "Failed to generate client cert: ", [&] {
         return net::generate_client_cert(ca_cert, ca_key,
                                          (is_hub ? "hub:" : "") + request.server_name);
     });

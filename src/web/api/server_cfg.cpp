@@ -89,12 +89,8 @@ std::vector<std::string> map_rotation(const ServerCfg& cfg) {
 Response analyze_server_cfg(const Call& call) {
     const std::string path = call.body<ServerCfgRequest>().path;
     if (!gamefiles::has_cfg_extension(path)) throw Failure(400, "Only .cfg files can be read.");
-    std::string text;
-    try {
-        text = gamefiles::read_game_file(path);
-    } catch (const Error& error) {
-        throw Failure(400, "Cannot read file: {}", error.what());
-    }
+    const std::string text =
+        or_fail(400, "Cannot read file: ", [&] { return gamefiles::read_game_file(path); });
 
     const ServerCfg cfg = gamefiles::parse_server_cfg(text);
     return json({{"checks", record::to_value(check_against_bot(cfg, call.app.config.server))},
@@ -114,11 +110,9 @@ Response save_server_cfg(const Call& call) {
     const auto content = text_at(body, "content");
     if (!content) throw Failure(400, "Missing 'content' field.");
 
-    try {
+    or_fail(500, "Cannot write file: ", [&] {
         gamefiles::write_game_file(*path, *content, gamefiles::IfMissing::fail);
-    } catch (const Error& error) {
-        throw Failure(500, "Cannot write file: {}", error.what());
-    }
+    });
     call.audit("server_cfg_update", "Updated server config: {}", *path);
     return json(
         {{"message", "Server config saved. Restart the game server for changes to take effect."},
@@ -127,12 +121,8 @@ Response save_server_cfg(const Call& call) {
 
 fs::path resolve_directory(const fs::path& path) {
     if (!path.is_absolute()) throw Failure(400, "Path must be absolute.");
-    fs::path directory;
-    try {
-        directory = gamefiles::resolve_path(path);
-    } catch (const Error& error) {
-        throw Failure(400, "Invalid path: {}", error.what());
-    }
+    fs::path directory =
+        or_fail(400, "Invalid path: ", [&] { return gamefiles::resolve_path(path); });
     if (std::error_code error; !fs::is_directory(directory, error)) {
         throw Failure(400, "Path is not a directory.");
     }
@@ -143,12 +133,8 @@ Response browse_files(const Call& call) {
     const std::string path = text_at(call.body<Json>(), "path").value_or("");
     const fs::path directory = resolve_directory(path.empty() ? "/" : path);
 
-    std::vector<sync::DirEntry> entries;
-    try {
-        entries = gamefiles::browse_directory(directory);
-    } catch (const Error& error) {
-        throw Failure(400, error.what());
-    }
+    std::vector<sync::DirEntry> entries =
+        or_fail(400, "", [&] { return gamefiles::browse_directory(directory); });
     for (sync::DirEntry& entry : entries) {
         if (entry.is_dir) entry.size = 0;
     }

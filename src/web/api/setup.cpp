@@ -103,33 +103,18 @@ void apply_patch(Json& file, const Json& patch) {
     trim_changed_addresses(before, file);
 }
 
-void check_patch_applies(const AppState& app, const Json& patch) try {
-    const Json before = parse_toml_document(read_file(app.config_path));
-    Json after = before;
-    apply_patch(after, patch);
-    check_changed_settings(app, before, after);
-} catch (const InvalidSetting&) {
-    throw;
-} catch (const Error& error) {
-    throw Failure(500, "Cannot update the configuration file: {}", error.what());
-}
-
-void save_first_user(const Call& call, const AdminUser& user) try {
-    call.storage().save_admin_user(user);
-} catch (const StorageError& error) {
-    throw Failure(500, "Failed to create admin user: {}", error.what());
-}
-
-// Runs `action` and answers its Error with 400 and the prefix.
-template <class Action>
-auto or_400(std::string_view prefix, Action&& action) try {
-    return action();
-} catch (const Error& error) {
-    throw Failure(400, "{}{}", prefix, error.what());
+void check_patch_applies(const AppState& app, const Json& patch) {
+    or_fail(500, "Cannot update the configuration file: ", [&] {
+        const Json before = parse_toml_document(read_file(app.config_path));
+        Json after = before;
+        apply_patch(after, patch);
+        check_changed_settings(app, before, after);
+    });
 }
 
 fs::path resolve_in_home(const fs::path& path, const fs::path& home, const char* if_outside) {
-    fs::path resolved = or_400("Invalid path: ", [&] { return gamefiles::resolve_path(path); });
+    fs::path resolved =
+        or_fail(400, "Invalid path: ", [&] { return gamefiles::resolve_path(path); });
     if (!gamefiles::is_within(resolved, home)) throw Failure(403, if_outside);
     return resolved;
 }
@@ -159,7 +144,7 @@ Response complete_setup(const Call& call) {
     // The account closes these routes, so the settings are checked before it is created.
     const Json patch = settings_patch(body);
     if (!patch.is_null()) check_patch_applies(call.app, patch);
-    save_first_user(call, user);
+    or_fail(500, "Failed to create admin user: ", [&] { call.storage().save_admin_user(user); });
 
     CompleteSetupResponse response{.message = "Setup complete! You can now log in."};
     try {
@@ -190,7 +175,7 @@ Response setup_browse(const Call& call) {
         throw Failure(400, "Path is not a directory");
     }
 
-    auto entries = or_400("", [&] { return gamefiles::browse_directory(directory); });
+    auto entries = or_fail(400, "", [&] { return gamefiles::browse_directory(directory); });
     for (sync::DirEntry& entry : entries) {
         if (entry.is_dir) entry.size = 0;
     }
@@ -220,7 +205,7 @@ Response setup_analyze_cfg(const Call& call) {
         resolve_in_home(*requested, require_home_dir(), "File must be within the home directory");
 
     const gamefiles::ServerCfg cfg = gamefiles::parse_server_cfg(
-        or_400("Cannot read file: ", [&] { return gamefiles::read_game_file(file); }));
+        or_fail(400, "Cannot read file: ", [&] { return gamefiles::read_game_file(file); }));
     log::info("Setup: analyzed config file",
               {{"path", *requested}, {"settings_count", cfg.settings.size()}});
     const Json settings = {{"rcon_password", cfg.rcon_password()},

@@ -9,7 +9,7 @@
 #include "host/game_files.h"
 #include "host/public_address.h"
 #include "host/server_cfg_template.h"
-#include "rcon/password.h"
+#include "rcon/variables.h"
 
 namespace qv::host {
 namespace {
@@ -41,7 +41,7 @@ std::optional<std::string> find_problem(const sync::GameServerWizardParams& para
     if (contains_cfg_breaking_chars(params.rcon_password)) {
         return "rcon_password contains characters that would break cvar quoting (newline, quote)";
     }
-    if (!rcon::is_usable_password(params.rcon_password)) {
+    if (!is_usable_password(params.rcon_password)) {
         return "rcon_password contains characters that the game server cannot receive (blank, '%', "
                "non-ASCII)";
     }

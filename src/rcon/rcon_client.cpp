@@ -7,7 +7,6 @@
 #include "base/log.h"
 #include "base/queue.h"
 #include "base/text.h"
-#include "rcon/password.h"
 #include "rcon/sender.h"
 #include "rcon/variables.h"
 
@@ -36,7 +35,7 @@ RconPasswordError::RconPasswordError(std::string reply)
     : Error("The game server rejects rcon_password: {}", trim(reply)), reply_(std::move(reply)) {}
 
 RconClient::RconClient(SocketAddress address, std::string password, RconTiming timing) {
-    if (!rcon::is_usable_password(password)) {
+    if (!is_usable_password(password)) {
         log::warn(
             "rcon_password contains a blank, \"%\" or a non-ASCII character: the game server "
             "will never accept it");

@@ -13,6 +13,19 @@ bool is_cvar_name_character(char c) {
     return is_ascii_alphanumeric(c) || c == '_';
 }
 
+bool valid_cvar_name(std::string_view name) {
+    return !name.empty() && name.size() <= 64 && std::ranges::all_of(name, is_cvar_name_character);
+}
+
+bool valid_cvar_value(std::string_view value) {
+    return std::ranges::none_of(value, [](unsigned char c) { return c == '"' || c < 0x20; });
+}
+
+bool is_usable_password(std::string_view password) {
+    return std::ranges::none_of(password,
+                                [](unsigned char c) { return c <= ' ' || c == '%' || c > 127; });
+}
+
 bool is_console_command(std::string_view name) {
     static constexpr std::string_view commands[] = {
         "quit",        "exit",       "killserver",      "restart",        "map_restart",

@@ -2,7 +2,6 @@
 #include "core/bot_context.h"
 #include "model/maps.h"
 #include "rcon/changes.h"
-#include "rcon/cvar_checks.h"
 #include "rcon/variables.h"
 #include "sync/handlers/handlers.h"
 

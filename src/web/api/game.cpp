@@ -5,7 +5,6 @@
 #include "base/text.h"
 #include "core/chat_lines.h"
 #include "rcon/changes.h"
-#include "rcon/cvar_checks.h"
 #include "rcon/variables.h"
 #include "web/cvar_access.h"
 #include "web/game_change.h"

@@ -24,7 +24,7 @@ struct SettingField {
               QV_FIELD(label),
               QV_FIELD(description),
               QV_FIELD(type),
-              record::field("default", &Self::default_value),
+              record::field<Self>("default", &Self::default_value),
               QV_FIELD(options).omit_absent(),
               QV_FIELD(step).omit_absent());
 };

@@ -22,17 +22,9 @@ namespace qv::record {
 
 struct Shape;
 
-struct Member {
-    std::string_view key;
+struct Member : FieldTraits {
     std::size_t offset;
     const Shape* shape;
-    bool has_default;
-    bool omits_absent;
-    bool is_secret;
-    bool is_written;
-    bool is_object;
-    bool logs_length;
-    std::string (*masked)(const void* record);
 };
 
 struct UnionKind {
@@ -136,11 +128,7 @@ std::vector<Member> members(const FieldList<F...>& fields) {
     const T sample{};
     const auto place = [](const auto& part) { return reinterpret_cast<std::uintptr_t>(&part); };
     const auto member = [&]<class R, class M>(const Field<R, M>& field) {
-        return Member{field.key,          place(sample.*field.member) - place(sample),
-                      &shape_of<M>(),     field.has_default,
-                      field.omits_absent, field.is_secret,
-                      field.is_written,   field.is_object,
-                      field.logs_length,  field.masked};
+        return Member{field, place(sample.*field.member) - place(sample), &shape_of<M>()};
     };
     return fields.apply([&](const auto&... field) { return std::vector{member(field)...}; });
 }

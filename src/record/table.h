@@ -51,10 +51,8 @@ constexpr FieldList<F...> field_list(F... values) {
     return {{values}...};
 }
 
-template <class R, class M>
-struct Field {
+struct FieldTraits {
     std::string_view key;
-    M R::*member;
     bool has_default = false;
     bool omits_absent = false;
     bool is_secret = false;
@@ -62,17 +60,22 @@ struct Field {
     bool is_object = false;
     bool logs_length = false;
     std::string (*masked)(const void* record) = nullptr;
+};
+
+template <class R, class M>
+struct Field : FieldTraits {
+    M R::*member;
 
     // A missing key keeps the member's default, and the array form may end before this field.
     // Without this, even an optional field needs its position in the array form.
-    constexpr Field defaulted() const { return with(&Field::has_default, true); }
+    constexpr Field defaulted() const { return with(&FieldTraits::has_default, true); }
     // An absent value or an empty list is left out, not written as null or [].
-    constexpr Field omit_absent() const { return with(&Field::omits_absent, true); }
+    constexpr Field omit_absent() const { return with(&FieldTraits::omits_absent, true); }
     // Log text shows *** in place of the value.
-    constexpr Field secret() const { return with(&Field::is_secret, true); }
+    constexpr Field secret() const { return with(&FieldTraits::is_secret, true); }
     // For a text or a generic value that is large or may contain secrets: log text shows its
     // length.
-    constexpr Field logged_by_length() const { return with(&Field::logs_length, true); }
+    constexpr Field logged_by_length() const { return with(&FieldTraits::logs_length, true); }
     // Log text shows what this member function of the record returns in place of the value.
     template <std::string (R::*Mask)() const>
     constexpr Field logged_as() const {
@@ -83,21 +86,22 @@ struct Field {
         return changed;
     }
     // The field is read but never written.
-    constexpr Field never_written() const { return with(&Field::is_written, false); }
+    constexpr Field never_written() const { return with(&FieldTraits::is_written, false); }
     // For a generic value: only an object is accepted.
-    constexpr Field object() const { return with(&Field::is_object, true); }
+    constexpr Field object() const { return with(&FieldTraits::is_object, true); }
 
 private:
-    constexpr Field with(bool Field::*flag, bool value) const {
+    constexpr Field with(bool FieldTraits::*flag, bool value) const {
         Field changed = *this;
         changed.*flag = value;
         return changed;
     }
 };
 
-template <class R, class M>
-constexpr Field<R, M> field(std::string_view key, M R::*member) {
-    return {key, member};
+// The member may belong to a base of the record.
+template <class R, class Base, class M>
+constexpr Field<R, M> field(std::string_view key, M Base::*member) {
+    return {{key}, member};
 }
 
 template <class R, class... M>
@@ -172,8 +176,9 @@ constexpr std::optional<E> from_word(std::string_view text) {
     }                                                   \
     static_assert(true)
 
-// A field whose key is the member's name. For another key, write record::field("key", &Self::name).
-#define QV_FIELD(name) ::qv::record::field(#name, &Self::name)
+// A field whose key is the member's name. For another key, write
+// record::field<Self>("key", &Self::name).
+#define QV_FIELD(name) ::qv::record::field<Self>(#name, &Self::name)
 
 // Names a kind of a tagged union that has no fields of its own.
 #define QV_KIND(Type)                               \

@@ -6,32 +6,8 @@
 namespace qv::web {
 namespace {
 
-struct MapConfigBody {
-    std::string map_name;
-    std::string gametype;
-    std::optional<std::int32_t> capturelimit;
-    std::optional<std::int32_t> timelimit;
-    std::optional<std::int32_t> fraglimit;
-    std::string g_gear;
-    std::optional<std::int32_t> g_gravity;
-    std::optional<std::int32_t> g_friendlyfire;
-    std::optional<std::int32_t> g_followstrict;
-    std::optional<std::int32_t> g_waverespawns;
-    std::optional<std::int32_t> g_bombdefusetime;
-    std::optional<std::int32_t> g_bombexplodetime;
-    std::optional<std::int32_t> g_swaproles;
-    std::optional<std::int32_t> g_maxrounds;
-    std::optional<std::int32_t> g_matchmode;
-    std::optional<std::int32_t> g_respawndelay;
-    std::string startmessage;
-    std::int32_t skiprandom = 0;
-    std::int32_t bot = 0;
-    std::string custom_commands;
-    std::string supported_gametypes;
-    std::optional<std::string> default_gametype;
-    std::optional<std::int32_t> g_suddendeath;
-    std::optional<std::int32_t> g_teamdamage;
-    std::optional<std::string> source;
+struct MapConfigBody : MapConfig {
+    std::optional<std::string> source;  // may be null here
 
     QV_RECORD(MapConfigBody,
               QV_FIELD(map_name),
@@ -66,8 +42,8 @@ MapConfig config_from_body(const Call& call) {
     auto body = call.strict_body<MapConfigBody>();
     body.map_name = std::string(trim(body.map_name));
     if (body.map_name.empty()) throw Failure(400, "map_name is required");
-    if (!body.source) body.source = "user";
-    return record::from_value<MapConfig>(record::to_value(body));
+    body.MapConfig::source = body.source.value_or("user");
+    return body;
 }
 
 MapConfig stored_config(const Call& call, Storage::Id id) {

@@ -1,9 +1,7 @@
 #include "host/game_units.h"
 
 #include "base/directory.h"
-#include "base/error.h"
 #include "base/file.h"
-#include "base/log.h"
 #include "base/text.h"
 #include "host/game_files.h"
 
@@ -64,13 +62,7 @@ std::string register_game_unit(DropInAuthor author, const std::filesystem::path&
     const std::string text = render_game_drop_in(author, slug, install_dir, executable, {port});
     make_executable(executable);  // the operator may have unpacked the game
     const DropIn drop_in = game_drop_in(unit_dir, slug);
-    try {
-        drop_in.create_directory();
-    } catch (const Error& error) {
-        if (author == DropInAuthor::Wizard) throw;
-        // The directory may exist already; if not, the write fails with a hint about sudoers.
-        log::debug("Could not create the drop-in directory", {{"error", error.what()}});
-    }
+    drop_in.create_directory();
     drop_in.write(text);
     daemon_reload();
     const std::string unit = game_unit(slug);

@@ -14,7 +14,6 @@
 #include "net/openssl.h"
 
 namespace qv::net {
-namespace {}  // namespace
 
 Sha256::Sha256() : context_(EVP_MD_CTX_new(), EVP_MD_CTX_free) {
     openssl::check(context_ && EVP_DigestInit_ex(context_.get(), EVP_sha256(), nullptr) == 1);

@@ -1,4 +1,4 @@
-#include "main/client.h"
+#include "main/run_modes.h"
 
 #include <chrono>
 #include <optional>

@@ -1,4 +1,4 @@
-#include "main/hub.h"
+#include "main/run_modes.h"
 
 #include "base/error.h"
 #include "base/interrupt.h"

@@ -1,4 +1,4 @@
-#include "main/master.h"
+#include "main/run_modes.h"
 
 #include "base/interrupt.h"
 #include "base/log.h"

@@ -1,4 +1,4 @@
-#include "main/standalone.h"
+#include "main/run_modes.h"
 
 #include "base/log.h"
 #include "base/restart.h"

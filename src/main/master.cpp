@@ -3,7 +3,6 @@
 #include "base/interrupt.h"
 #include "base/log.h"
 #include "base/thread.h"
-#include "config/config.h"
 #include "main/web_interface.h"
 #include "maprepo/refresh.h"
 #include "mapscan/remote_scan.h"

@@ -6,9 +6,9 @@
 
 namespace qv {
 
-std::unique_ptr<web::Server> start_web_interface(const web::Services& services) try {
-    if (!services.config.web.enabled) return nullptr;
-    return std::make_unique<web::Server>(services);
+std::unique_ptr<web::Server> start_web_interface(const web::Dependencies& dependencies) try {
+    if (!dependencies.config.web.enabled) return nullptr;
+    return std::make_unique<web::Server>(dependencies);
 } catch (const std::exception& error) {
     log::error("Web admin server failed", {{"error", error.what()}});
     return nullptr;

@@ -8,6 +8,6 @@ namespace qv {
 
 // Null if the web interface is disabled or cannot start, for example because its port is in use.
 // The process runs on without it.
-std::unique_ptr<web::Server> start_web_interface(const web::Services& services);
+std::unique_ptr<web::Server> start_web_interface(const web::Dependencies& dependencies);
 
 }  // namespace qv

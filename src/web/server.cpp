@@ -25,14 +25,14 @@ net::ServerOptions listener_options(std::string address) {
             .buffer_limit = 16 * 1024 * 1024};
 }
 
-Server::Server(const Services& services)
-    : live_feed_(services.bot),
-      app_{.config = services.config,
-           .config_path = services.config_path,
-           .storage = services.storage,
-           .bot_context = services.bot,
-           .master = services.master,
-           .tokens = make_tokens(services.config.web),
+Server::Server(const Dependencies& dependencies)
+    : live_feed_(dependencies.bot),
+      app_{.config = dependencies.config,
+           .config_path = dependencies.config_path,
+           .storage = dependencies.storage,
+           .bot_context = dependencies.bot,
+           .master = dependencies.master,
+           .tokens = make_tokens(dependencies.config.web),
            .live_feed = live_feed_,
            .dummy_password_hash = hash_password(random_text(20))},
       router_(app_) {

@@ -13,7 +13,7 @@
 namespace qv::web {
 
 // What the web server works with. Everything must outlive the server.
-struct Services {
+struct Dependencies {
     const QuorvaneConfig& config;  // copied
     std::string config_path;
     Storage& storage;
@@ -29,7 +29,7 @@ class Server {
 public:
     // Starts serving, and creates the first account if there is none. Throws if it cannot start,
     // for example because the port is in use.
-    explicit Server(const Services& services);
+    explicit Server(const Dependencies& dependencies);
 
     std::uint16_t port() const { return listener_->port(); }
     // Sends an event of the bot to the live feed. Never waits.

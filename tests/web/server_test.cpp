@@ -27,7 +27,7 @@ protected:
         app.config.web.port = 0;
         app.config.web.jwt_secret = "test secret";  // as the application's
         app.config.web.admin_password = "chosen";
-        server.emplace(Services{.config = app.config,
+        server.emplace(Dependencies{.config = app.config,
                                 .config_path = app.directory / "quorvane.toml",
                                 .storage = *app.storage,
                                 .bot = &app.bot});

@@ -19,15 +19,12 @@ namespace qv::sql {
 template <>
 struct Stored<Client> {
     static constexpr auto fields() {
-        using record::field;
-        return record::field_list(
-            field("id", &Client::id), field("guid", &Client::guid), field("pbid", &Client::pbid),
-            field("name", &Client::name), field("ip", &Client::ip),
-            field("greeting", &Client::greeting), field("login", &Client::login),
-            field("password", &Client::password), field("group_bits", &Client::group_bits),
-            field("auto_login", &Client::auto_login), field("time_add", &Client::time_add),
-            field("time_edit", &Client::time_edit), field("last_visit", &Client::last_visit),
-            field("auth", &Client::auth));
+        using Self = Client;
+        return record::field_list(QV_FIELD(id), QV_FIELD(guid), QV_FIELD(pbid), QV_FIELD(name),
+                                  QV_FIELD(ip), QV_FIELD(greeting), QV_FIELD(login),
+                                  QV_FIELD(password), QV_FIELD(group_bits), QV_FIELD(auto_login),
+                                  QV_FIELD(time_add), QV_FIELD(time_edit), QV_FIELD(last_visit),
+                                  QV_FIELD(auth));
     }
 };
 

@@ -1,26 +1,19 @@
 #include "model/chat.h"
-#include "storage/records.h"
-#include "storage/sql_storage.h"
+#include "storage/queries.h"
 
 namespace qv {
 
 using sql::columns_of;
 using sql::select;
 
-sql::Columns SqlStorage::chat_columns(const ChatMessage& message) {
-    sql::Columns columns = columns_of(message, {"id", "server_id"});
-    columns.push_back(server_reference(message.server_id));
-    return columns;
-}
-
-Storage::Id SqlStorage::save_chat_message(const ChatMessage& message) {
+Storage::Id Storage::save_chat_message(const ChatMessage& message) {
     return database_.insert("chat_messages", chat_columns(message));
 }
 
-std::vector<ChatMessage> SqlStorage::search_chat_messages(std::optional<std::string_view> query,
-                                                          std::optional<Id> client_id,
-                                                          std::uint32_t limit,
-                                                          std::optional<Id> before_id) {
+std::vector<ChatMessage> Storage::search_chat_messages(std::optional<std::string_view> query,
+                                                       std::optional<Id> client_id,
+                                                       std::uint32_t limit,
+                                                       std::optional<Id> before_id) {
     std::string condition = "WHERE 1 = 1";
     std::vector<sql::Value> values;
     if (before_id) {
@@ -42,18 +35,18 @@ std::vector<ChatMessage> SqlStorage::search_chat_messages(std::optional<std::str
     });
 }
 
-std::vector<ChatMessage> SqlStorage::get_chat_messages_by_server(Id server_id, std::uint32_t limit,
-                                                                 std::optional<Id> before_id) {
+std::vector<ChatMessage> Storage::get_chat_messages_by_server(Id server_id, std::uint32_t limit,
+                                                              std::optional<Id> before_id) {
     return database_.all<ChatMessage>(
         select<ChatMessage>("WHERE server_id = ? AND id < ? ORDER BY id DESC LIMIT ?"), server_id,
         before_id.value_or(std::numeric_limits<Id>::max()), limit);
 }
 
-Storage::Id SqlStorage::save_vote(const VoteRecord& vote) {
+Storage::Id Storage::save_vote(const VoteRecord& vote) {
     return database_.insert("vote_history", columns_of(vote, {"id"}));
 }
 
-std::vector<VoteRecord> SqlStorage::get_recent_votes(std::uint32_t limit) {
+std::vector<VoteRecord> Storage::get_recent_votes(std::uint32_t limit) {
     return database_.all<VoteRecord>(select<VoteRecord>("ORDER BY id DESC LIMIT ?"), limit);
 }
 

@@ -1,8 +1,7 @@
 #include "model/maps.h"
 #include "base/text.h"
-#include "storage/records.h"
+#include "storage/queries.h"
 #include "storage/seeds.h"
-#include "storage/sql_storage.h"
 
 namespace qv {
 
@@ -10,27 +9,28 @@ using sql::columns_of;
 using sql::select;
 using enum sql::Existing;
 
-std::vector<MapConfig> SqlStorage::get_map_configs() {
+std::vector<MapConfig> Storage::get_map_configs() {
     return database_.all<MapConfig>(select<MapConfig>("ORDER BY map_name"));
 }
 
-std::optional<MapConfig> SqlStorage::get_map_config(std::string_view map_name) {
+std::optional<MapConfig> Storage::get_map_config(std::string_view map_name) {
     return database_.one<MapConfig>(select<MapConfig>("WHERE map_name = ?"), map_name);
 }
 
-std::optional<MapConfig> SqlStorage::get_map_config_by_id(Id id) {
+std::optional<MapConfig> Storage::get_map_config_by_id(Id id) {
     return database_.one<MapConfig>(select<MapConfig>("WHERE id = ?"), id);
 }
 
-Storage::Id SqlStorage::save_map_config(const MapConfig& config) {
-    return save("map_configs", config.id, columns_of(config, {"id", "created_at", "updated_at"}));
+Storage::Id Storage::save_map_config(const MapConfig& config) {
+    return save_record(database_, "map_configs", config.id,
+                       columns_of(config, {"id", "created_at", "updated_at"}));
 }
 
-void SqlStorage::delete_map_config(Id id) {
+void Storage::delete_map_config(Id id) {
     database_.execute("DELETE FROM map_configs WHERE id = ?", id);
 }
 
-MapConfig SqlStorage::ensure_map_config(std::string_view map_name) {
+MapConfig Storage::ensure_map_config(std::string_view map_name) {
     return database_.write([&](sql::Connection& db) {
         const auto stored = [&] {
             return db.one<MapConfig>(select<MapConfig>("WHERE map_name = ?"), map_name);
@@ -60,16 +60,16 @@ MapConfig SqlStorage::ensure_map_config(std::string_view map_name) {
     });
 }
 
-std::vector<MapConfigDefault> SqlStorage::get_map_config_defaults() {
+std::vector<MapConfigDefault> Storage::get_map_config_defaults() {
     return database_.all<MapConfigDefault>(select<MapConfigDefault>("ORDER BY map_name"));
 }
 
-std::optional<MapConfigDefault> SqlStorage::get_map_config_default(std::string_view map_name) {
+std::optional<MapConfigDefault> Storage::get_map_config_default(std::string_view map_name) {
     return database_.one<MapConfigDefault>(select<MapConfigDefault>("WHERE map_name = ?"),
                                            map_name);
 }
 
-void SqlStorage::save_map_config_default(const MapConfigDefault& settings) {
+void Storage::save_map_config_default(const MapConfigDefault& settings) {
     const Time at = now();
     sql::Columns columns = columns_of(settings, {"map_name", "created_at", "updated_at"});
     columns.push_back({"map_name", settings.map_name, Key});
@@ -78,11 +78,11 @@ void SqlStorage::save_map_config_default(const MapConfigDefault& settings) {
     database_.upsert("map_config_defaults", columns);
 }
 
-void SqlStorage::delete_map_config_default(std::string_view map_name) {
+void Storage::delete_map_config_default(std::string_view map_name) {
     database_.execute("DELETE FROM map_config_defaults WHERE map_name = ?", map_name);
 }
 
-std::uint64_t SqlStorage::upsert_map_repo_entries(const std::vector<MapRepoEntry>& entries) {
+std::uint64_t Storage::upsert_map_repo_entries(const std::vector<MapRepoEntry>& entries) {
     database_.transaction([&](sql::Connection& db) {
         for (const MapRepoEntry& entry : entries) {
             sql::Columns columns = columns_of(entry, {"filename"});
@@ -93,8 +93,8 @@ std::uint64_t SqlStorage::upsert_map_repo_entries(const std::vector<MapRepoEntry
     return entries.size();
 }
 
-Page<MapRepoEntry> SqlStorage::search_map_repo(std::string_view query, std::uint32_t limit,
-                                               std::uint32_t offset) {
+Page<MapRepoEntry> Storage::search_map_repo(std::string_view query, std::uint32_t limit,
+                                            std::uint32_t offset) {
     std::string matches;
     std::vector<sql::Value> values;
     if (!trim(query).empty()) {
@@ -113,25 +113,25 @@ Page<MapRepoEntry> SqlStorage::search_map_repo(std::string_view query, std::uint
     });
 }
 
-std::optional<MapRepoEntry> SqlStorage::get_map_repo_entry(std::string_view filename) {
+std::optional<MapRepoEntry> Storage::get_map_repo_entry(std::string_view filename) {
     return database_.one<MapRepoEntry>(select<MapRepoEntry>("WHERE filename = ?"), filename);
 }
 
-std::uint64_t SqlStorage::prune_map_repo_entries(Time older_than) {
+std::uint64_t Storage::prune_map_repo_entries(Time older_than) {
     return database_.execute("DELETE FROM map_repo_entries WHERE last_seen_at < ?", older_than);
 }
 
-std::int64_t SqlStorage::count_map_repo_entries() {
+std::int64_t Storage::count_map_repo_entries() {
     return database_.one<std::int64_t>("SELECT COUNT(*) FROM map_repo_entries").value_or(0);
 }
 
-std::optional<Time> SqlStorage::latest_map_repo_refresh() {
+std::optional<Time> Storage::latest_map_repo_refresh() {
     return database_.one<std::optional<Time>>("SELECT MAX(last_seen_at) FROM map_repo_entries")
         .value_or(std::nullopt);
 }
 
-std::int64_t SqlStorage::replace_server_maps(Id server_id, const std::vector<InstalledMap>& maps,
-                                             Time seen_at) {
+std::int64_t Storage::replace_server_maps(Id server_id, const std::vector<InstalledMap>& maps,
+                                          Time seen_at) {
     std::int64_t count = 0;
     database_.grouped_transaction([&](sql::Connection& db) {
         for (const InstalledMap& map : maps) {
@@ -153,8 +153,8 @@ std::int64_t SqlStorage::replace_server_maps(Id server_id, const std::vector<Ins
     return count;
 }
 
-void SqlStorage::mark_server_map_pending(Id server_id, std::string_view map_name,
-                                         std::optional<std::string_view> pk3_filename, Time at) {
+void Storage::mark_server_map_pending(Id server_id, std::string_view map_name,
+                                      std::optional<std::string_view> pk3_filename, Time at) {
     database_.upsert("server_maps", {{"server_id", server_id, Key},
                                      {"map_name", map_name, Key},
                                      {"pk3_filename", pk3_filename, KeepIfAbsent},
@@ -163,19 +163,18 @@ void SqlStorage::mark_server_map_pending(Id server_id, std::string_view map_name
                                      {"pending_restart", true}});
 }
 
-std::vector<ServerMap> SqlStorage::list_server_maps(Id server_id) {
+std::vector<ServerMap> Storage::list_server_maps(Id server_id) {
     return database_.all<ServerMap>(select<ServerMap>("WHERE server_id = ? ORDER BY map_name"),
                                     server_id);
 }
 
-std::optional<ServerMapScanStatus> SqlStorage::get_server_map_scan(Id server_id) {
+std::optional<ServerMapScanStatus> Storage::get_server_map_scan(Id server_id) {
     return database_.one<ServerMapScanStatus>(select<ServerMapScanStatus>("WHERE server_id = ?"),
                                               server_id);
 }
 
-void SqlStorage::record_server_map_scan(Id server_id, bool ok,
-                                        std::optional<std::string_view> error,
-                                        std::int64_t map_count, Time at) {
+void Storage::record_server_map_scan(Id server_id, bool ok, std::optional<std::string_view> error,
+                                     std::int64_t map_count, Time at) {
     database_.grouped_transaction([&](sql::Connection& db) {
         db.upsert("server_map_scans", {{"server_id", server_id, Key},
                                        {"last_scan_at", at},
@@ -185,7 +184,7 @@ void SqlStorage::record_server_map_scan(Id server_id, bool ok,
     });
 }
 
-void SqlStorage::delete_server_maps(Id server_id) {
+void Storage::delete_server_maps(Id server_id) {
     database_.transaction([&](sql::Connection& db) {
         db.execute("DELETE FROM server_maps WHERE server_id = ?", server_id);
         db.execute("DELETE FROM server_map_scans WHERE server_id = ?", server_id);

@@ -1,12 +1,11 @@
-#include "storage/records.h"
-#include "storage/sql_storage.h"
+#include "storage/queries.h"
 
 namespace qv {
 
 using sql::columns_of;
 using sql::select;
 
-std::vector<Penalty> SqlStorage::get_penalties(Id client_id, std::optional<PenaltyType> type) {
+std::vector<Penalty> Storage::get_penalties(Id client_id, std::optional<PenaltyType> type) {
     if (!type) {
         return database_.all<Penalty>(
             select<Penalty>("WHERE client_id = ? ORDER BY time_add DESC, id DESC"), client_id);
@@ -16,13 +15,13 @@ std::vector<Penalty> SqlStorage::get_penalties(Id client_id, std::optional<Penal
         client_id, *type);
 }
 
-std::optional<Penalty> SqlStorage::get_last_penalty(Id client_id, PenaltyType type) {
+std::optional<Penalty> Storage::get_last_penalty(Id client_id, PenaltyType type) {
     return database_.one<Penalty>(
         select<Penalty>("WHERE client_id = ? AND type = ? ORDER BY time_add DESC, id DESC LIMIT 1"),
         client_id, type);
 }
 
-std::vector<Penalty> SqlStorage::get_last_bans(std::uint32_t limit) {
+std::vector<Penalty> Storage::get_last_bans(std::uint32_t limit) {
     // The "+" keeps SQLite from choosing the index on `type` and sorting every ban.
     return database_.all<Penalty>(
         select<Penalty>(
@@ -30,14 +29,14 @@ std::vector<Penalty> SqlStorage::get_last_bans(std::uint32_t limit) {
         limit);
 }
 
-std::vector<Penalty> SqlStorage::get_penalties_by_server(Id server_id, std::uint32_t limit) {
+std::vector<Penalty> Storage::get_penalties_by_server(Id server_id, std::uint32_t limit) {
     return database_.all<Penalty>(
         select<Penalty>("WHERE server_id = ? AND type IN ('Ban', 'TempBan') "
                         "ORDER BY time_add DESC, id DESC LIMIT ?"),
         server_id, limit);
 }
 
-std::int64_t SqlStorage::count_penalties(Id client_id, PenaltyType type) {
+std::int64_t Storage::count_penalties(Id client_id, PenaltyType type) {
     return database_
         .one<std::int64_t>(
             "SELECT COUNT(*) FROM penalties WHERE client_id = ? AND type = ? AND inactive = 0",
@@ -45,17 +44,17 @@ std::int64_t SqlStorage::count_penalties(Id client_id, PenaltyType type) {
         .value_or(0);
 }
 
-Storage::Id SqlStorage::save_penalty(const Penalty& penalty) {
+Storage::Id Storage::save_penalty(const Penalty& penalty) {
     sql::Columns columns = columns_of(penalty, {"id", "server_id"});
     columns.push_back(server_reference(penalty.server_id));
     return database_.insert("penalties", columns);
 }
 
-void SqlStorage::disable_penalties(Id client_id, PenaltyType type) {
+void Storage::disable_penalties(Id client_id, PenaltyType type) {
     disable_all_penalties_of_type(client_id, type);
 }
 
-bool SqlStorage::disable_last_penalty(Id client_id, PenaltyType type) {
+bool Storage::disable_last_penalty(Id client_id, PenaltyType type) {
     // The subquery is wrapped in a derived table because MySQL cannot read the table being written.
     return database_.execute(
                "UPDATE penalties SET inactive = 1 WHERE id = (SELECT id FROM (SELECT id FROM "
@@ -64,7 +63,7 @@ bool SqlStorage::disable_last_penalty(Id client_id, PenaltyType type) {
                client_id, type) > 0;
 }
 
-std::uint64_t SqlStorage::disable_all_penalties_of_type(Id client_id, PenaltyType type) {
+std::uint64_t Storage::disable_all_penalties_of_type(Id client_id, PenaltyType type) {
     return database_.execute(
         "UPDATE penalties SET inactive = 1 WHERE client_id = ? AND type = ? AND inactive = 0",
         client_id, type);

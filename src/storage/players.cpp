@@ -2,8 +2,7 @@
 #include "model/alias.h"
 #include "model/group.h"
 #include "model/level.h"
-#include "storage/records.h"
-#include "storage/sql_storage.h"
+#include "storage/queries.h"
 
 namespace qv {
 
@@ -38,15 +37,15 @@ std::optional<std::uint64_t> lowest_bits(std::uint32_t level) {
 
 }  // namespace
 
-std::optional<Client> SqlStorage::get_client(Id id) {
+std::optional<Client> Storage::get_client(Id id) {
     return database_.one<Client>(select<Client>("WHERE id = ?"), id);
 }
 
-std::optional<Client> SqlStorage::get_client_by_guid(std::string_view guid) {
+std::optional<Client> Storage::get_client_by_guid(std::string_view guid) {
     return database_.one<Client>(select<Client>("WHERE guid = ?"), guid);
 }
 
-std::vector<Client> SqlStorage::find_clients(std::string_view query) {
+std::vector<Client> Storage::find_clients(std::string_view query) {
     const std::string pattern = like_pattern(query);
     return database_.all<Client>(
         select<Client>(
@@ -54,7 +53,7 @@ std::vector<Client> SqlStorage::find_clients(std::string_view query) {
         pattern, pattern, pattern);
 }
 
-std::vector<Client> SqlStorage::find_clients_by_name_or_whole_guid(std::string_view query) {
+std::vector<Client> Storage::find_clients_by_name_or_whole_guid(std::string_view query) {
     const std::string pattern = like_pattern(query);
     return database_.all<Client>(
         select<Client>(
@@ -62,7 +61,7 @@ std::vector<Client> SqlStorage::find_clients_by_name_or_whole_guid(std::string_v
         pattern, pattern, query);
 }
 
-std::vector<Client> SqlStorage::find_clients_by_alias(std::string_view query) {
+std::vector<Client> Storage::find_clients_by_alias(std::string_view query) {
     const std::string pattern = like_pattern(query);
     return database_.all<Client>(
         select<Client>(fmt::format("WHERE id IN (SELECT client_id FROM aliases WHERE {}) LIMIT 50",
@@ -70,9 +69,9 @@ std::vector<Client> SqlStorage::find_clients_by_alias(std::string_view query) {
         pattern, pattern);
 }
 
-Page<Client> SqlStorage::list_clients(std::uint32_t limit, std::uint32_t offset,
-                                      std::optional<std::string_view> search,
-                                      std::string_view sort_by, std::string_view order) {
+Page<Client> Storage::list_clients(std::uint32_t limit, std::uint32_t offset,
+                                   std::optional<std::string_view> search, std::string_view sort_by,
+                                   std::string_view order) {
     std::string_view key = "COALESCE(last_visit, '1970-01-01')";
     for (const std::string_view column : {"id", "name", "time_add"}) {
         if (sort_by == column) key = column;
@@ -99,7 +98,7 @@ Page<Client> SqlStorage::list_clients(std::uint32_t limit, std::uint32_t offset,
     });
 }
 
-std::int64_t SqlStorage::get_client_count_by_level(std::uint32_t level) {
+std::int64_t Storage::get_client_count_by_level(std::uint32_t level) {
     const auto bits = lowest_bits(level);
     if (!bits) return 0;
     // The highest bit makes the stored number negative.
@@ -109,7 +108,7 @@ std::int64_t SqlStorage::get_client_count_by_level(std::uint32_t level) {
         .value_or(0);
 }
 
-Storage::Id SqlStorage::save_client(const Client& client) {
+Storage::Id Storage::save_client(const Client& client) {
     const Time at = now();
     if (client.id <= 0) {
         sql::Columns columns = columns_of(client, {"id", "time_add", "time_edit"});
@@ -124,7 +123,7 @@ Storage::Id SqlStorage::save_client(const Client& client) {
     return client.id;
 }
 
-void SqlStorage::save_client_sighting(const Client& client) {
+void Storage::save_client_sighting(const Client& client) {
     using enum sql::Existing;
     database_.update("clients",
                      {name_column(client),
@@ -135,15 +134,15 @@ void SqlStorage::save_client_sighting(const Client& client) {
                      client.id);
 }
 
-void SqlStorage::set_client_group_bits(Id client_id, std::uint64_t group_bits) {
+void Storage::set_client_group_bits(Id client_id, std::uint64_t group_bits) {
     database_.update("clients", {{"group_bits", group_bits}, {"time_edit", now()}}, client_id);
 }
 
-void SqlStorage::set_client_greeting(Id client_id, std::string_view greeting) {
+void Storage::set_client_greeting(Id client_id, std::string_view greeting) {
     database_.update("clients", {{"greeting", greeting}, {"time_edit", now()}}, client_id);
 }
 
-bool SqlStorage::claim_ownership(Id client_id) {
+bool Storage::claim_ownership(Id client_id) {
     const std::uint64_t owner = bits_of_level(level::owner);
     // The subquery is wrapped in a derived table because MySQL cannot read the table being written.
     return database_.execute(
@@ -153,7 +152,7 @@ bool SqlStorage::claim_ownership(Id client_id) {
                owner, now(), client_id, owner) > 0;
 }
 
-void SqlStorage::save_alias(Id client_id, std::string_view alias) {
+void Storage::save_alias(Id client_id, std::string_view alias) {
     const Time at = now();
     database_.transaction([&](sql::Connection& db) {
         const auto known = db.execute(
@@ -169,16 +168,16 @@ void SqlStorage::save_alias(Id client_id, std::string_view alias) {
     });
 }
 
-std::vector<Alias> SqlStorage::get_aliases(Id client_id) {
+std::vector<Alias> Storage::get_aliases(Id client_id) {
     return database_.all<Alias>(select<Alias>("WHERE client_id = ? ORDER BY num_used DESC, id"),
                                 client_id);
 }
 
-std::vector<Group> SqlStorage::get_groups() {
+std::vector<Group> Storage::get_groups() {
     return database_.all<Group>(select<Group>("ORDER BY level, id"));
 }
 
-std::optional<Group> SqlStorage::get_group(Id id) {
+std::optional<Group> Storage::get_group(Id id) {
     return database_.one<Group>(select<Group>("WHERE id = ?"), id);
 }
 

@@ -3,8 +3,7 @@
 #include <span>
 
 #include "model/pushed.h"
-#include "storage/records.h"
-#include "storage/sql_storage.h"
+#include "storage/queries.h"
 
 namespace qv {
 namespace {
@@ -76,13 +75,13 @@ void try_item(sql::Connection& db, std::vector<PushFailure>& failures, std::stri
 
 }  // namespace
 
-Storage::Id SqlStorage::ensure_client(std::string_view guid, std::string_view name) {
+Storage::Id Storage::ensure_client(std::string_view guid, std::string_view name) {
     return database_.transaction(
         [&](sql::Connection& db) { return find_or_insert_client(db, guid, name); });
 }
 
-std::vector<PushFailure> SqlStorage::save_pushed_players(Id server_id,
-                                                         const std::vector<PushedPlayer>& players) {
+std::vector<PushFailure> Storage::save_pushed_players(Id server_id,
+                                                      const std::vector<PushedPlayer>& players) {
     // Locking the rows in one order keeps concurrent pushes from deadlocking.
     std::vector<PushedPlayer> sorted = players;
     std::ranges::stable_sort(sorted, {}, &PushedPlayer::guid);
@@ -101,7 +100,7 @@ std::vector<PushFailure> SqlStorage::save_pushed_players(Id server_id,
     return failures;
 }
 
-std::vector<PushFailure> SqlStorage::save_pushed_chat(const std::vector<PushedChatLine>& lines) {
+std::vector<PushFailure> Storage::save_pushed_chat(const std::vector<PushedChatLine>& lines) {
     std::vector<PushFailure> failures;
     database_.grouped_transaction([&](sql::Connection& db) {
         failures.clear();

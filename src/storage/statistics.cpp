@@ -4,8 +4,7 @@
 #include "base/log.h"
 #include "model/dashboard.h"
 #include "record/json.h"
-#include "storage/records.h"
-#include "storage/sql_storage.h"
+#include "storage/queries.h"
 
 namespace qv {
 
@@ -95,7 +94,7 @@ std::vector<Json> values(auto&& read) {
 
 }  // namespace
 
-std::vector<Json> SqlStorage::get_xlr_leaderboard(std::uint32_t limit, std::uint32_t offset) {
+std::vector<Json> Storage::get_xlr_leaderboard(std::uint32_t limit, std::uint32_t offset) {
     auto rows = values<PlayerStatistics>([&] {
         return database_.all<PlayerStatistics>(
             fmt::format("{}WHERE s.kills >= 10 ORDER BY s.skill DESC, s.id LIMIT ? OFFSET ?",
@@ -111,7 +110,7 @@ std::vector<Json> SqlStorage::get_xlr_leaderboard(std::uint32_t limit, std::uint
     return rows;
 }
 
-std::optional<Json> SqlStorage::get_xlr_player_stats(Id client_id) {
+std::optional<Json> Storage::get_xlr_player_stats(Id client_id) {
     const auto stored = database_.one<PlayerStatistics>(
         fmt::format("{}WHERE s.client_id = ?", select_players), client_id);
     if (!stored) return std::nullopt;
@@ -124,7 +123,7 @@ std::optional<Json> SqlStorage::get_xlr_player_stats(Id client_id) {
     return row;
 }
 
-std::vector<Json> SqlStorage::get_xlr_weapon_stats(std::optional<Id> client_id) {
+std::vector<Json> Storage::get_xlr_weapon_stats(std::optional<Id> client_id) {
     return values<WeaponStatistics>([&] {
         if (!client_id) {
             return database_.all<WeaponStatistics>(
@@ -137,7 +136,7 @@ std::vector<Json> SqlStorage::get_xlr_weapon_stats(std::optional<Id> client_id) 
     });
 }
 
-std::vector<Json> SqlStorage::get_xlr_map_stats() {
+std::vector<Json> Storage::get_xlr_map_stats() {
     auto rows = values<MapStatistics>([&] {
         return database_.all<MapStatistics>(
             "SELECT name, kills, rounds, suicides FROM xlr_mapstats "
@@ -149,7 +148,7 @@ std::vector<Json> SqlStorage::get_xlr_map_stats() {
     return rows;
 }
 
-DashboardSummary SqlStorage::get_dashboard_summary() {
+DashboardSummary Storage::get_dashboard_summary() {
     return database_
         .one<DashboardSummary>(
             "SELECT (SELECT COUNT(*) FROM clients), "

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "model/chat.h"
+#include "storage/sql/database.h"
 
 namespace qv {
 
@@ -28,6 +29,10 @@ std::string message(StorageError::Kind kind, std::string_view detail) {
 
 StorageError::StorageError(Kind what, std::string_view text)
     : Error(message(what, text)), kind(what), detail(text) {}
+
+void Storage::shutdown() {
+    database_.close();
+}
 
 bool Storage::is_banned(Id client_id) {
     const auto is_active = [](const Penalty& penalty) { return !penalty.inactive; };

@@ -3,15 +3,16 @@
 #include "base/log.h"
 #include "storage/mysql/connection.h"
 #include "storage/mysql/schema.h"
+#include "storage/queries.h"
 
 namespace qv {
 
 MysqlStorage::MysqlStorage(const DsnComponents& dsn)
-    : SqlStorage([dsn] { return std::make_unique<sql::MysqlConnection>(dsn); },
-                 {.connections = 10}) {
+    : Storage(pool_),
+      pool_([dsn] { return std::make_unique<sql::MysqlConnection>(dsn); }, {.connections = 10}) {
     // Altering a large table may take minutes.
     sql::MysqlConnection connection(dsn, sql::MysqlConnection::no_timeout);
-    migrate([&] { sql::migrate_mysql(connection); }, "MySQL migration error: {}");
+    run_migration("MySQL migration error: ", [&] { sql::migrate_mysql(connection); });
     log::info("MySQL migrations complete");
 }
 

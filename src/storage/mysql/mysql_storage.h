@@ -4,12 +4,13 @@
 #include <vector>
 
 #include "storage/dsn.h"
-#include "storage/sql_storage.h"
+#include "storage/sql/database.h"
+#include "storage/storage.h"
 
 namespace qv {
 
 // The store on a MySQL or MariaDB server.
-class MysqlStorage : public SqlStorage {
+class MysqlStorage : public Storage {
 public:
     explicit MysqlStorage(const DsnComponents& dsn);
 
@@ -42,6 +43,9 @@ public:
 
 protected:
     sql::Value timestamp_value(std::optional<Time> time) const override { return time; }
+
+private:
+    sql::Database pool_;
 };
 
 }  // namespace qv

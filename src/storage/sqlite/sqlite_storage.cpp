@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "base/log.h"
+#include "storage/queries.h"
 #include "storage/sqlite/connection.h"
 #include "storage/sqlite/schema.h"
 
@@ -36,8 +37,9 @@ void migrate_when_unlocked(sql::Database& database) {
 }  // namespace
 
 SqliteStorage::SqliteStorage(const std::string& path)
-    : SqlStorage([path] { return std::make_unique<sql::SqliteConnection>(path); }, limits(path)) {
-    migrate([this] { migrate_when_unlocked(database_); }, "Migration error: {}");
+    : Storage(pool_),
+      pool_([path] { return std::make_unique<sql::SqliteConnection>(path); }, limits(path)) {
+    run_migration("Migration error: ", [this] { migrate_when_unlocked(pool_); });
     log::info("SQLite migrations complete");
 }
 

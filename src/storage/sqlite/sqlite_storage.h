@@ -4,12 +4,13 @@
 #include <string_view>
 #include <vector>
 
-#include "storage/sql_storage.h"
+#include "storage/sql/database.h"
+#include "storage/storage.h"
 
 namespace qv {
 
 // The store in a SQLite file, or in memory.
-class SqliteStorage : public SqlStorage {
+class SqliteStorage : public Storage {
 public:
     // The path is that of sql::SqliteConnection.
     explicit SqliteStorage(const std::string& path);
@@ -49,6 +50,9 @@ protected:
                              std::optional<std::string_view> name,
                              std::optional<std::string_view> ip,
                              std::optional<std::string_view> auth) override;
+
+private:
+    sql::Database pool_;
 };
 
 }  // namespace qv

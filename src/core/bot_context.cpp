@@ -215,12 +215,6 @@ BanResult BotContext::ban(const Client& player, std::string_view reason,
     return remove_banned_player(*this, player, stored, "EVT_CLIENT_BAN", reason, send);
 }
 
-BanResult BotContext::ban(std::string_view cid, std::string_view reason,
-                          std::optional<std::int64_t> admin_id, std::string_view keyword,
-                          std::string_view stored_reason) const {
-    return ban(player_in_slot(cid), reason, admin_id, keyword, stored_reason);
-}
-
 BanResult BotContext::temp_ban(const Client& player, std::string_view reason, std::uint32_t minutes,
                                std::optional<std::int64_t> admin_id,
                                std::string_view keyword) const {
@@ -233,12 +227,6 @@ BanResult BotContext::temp_ban(const Client& player, std::string_view reason, st
         return parser.temp_ban(cid_of(player), reason, minutes, std::move(options));
     };
     return remove_banned_player(*this, player, stored, "EVT_CLIENT_BAN_TEMP", reason, send);
-}
-
-BanResult BotContext::temp_ban(std::string_view cid, std::string_view reason, std::uint32_t minutes,
-                               std::optional<std::int64_t> admin_id,
-                               std::string_view keyword) const {
-    return temp_ban(player_in_slot(cid), reason, minutes, admin_id, keyword);
 }
 
 Delivery BotContext::mute(const Client& player, std::uint32_t seconds) const {

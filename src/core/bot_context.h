@@ -93,13 +93,7 @@ struct BotContext {
     BanResult ban(const Client& player, std::string_view reason,
                   std::optional<std::int64_t> admin_id = {}, std::string_view keyword = {},
                   std::string_view stored_reason = {}) const;
-    BanResult ban(std::string_view cid, std::string_view reason,
-                  std::optional<std::int64_t> admin_id = {}, std::string_view keyword = {},
-                  std::string_view stored_reason = {}) const;
     BanResult temp_ban(const Client& player, std::string_view reason, std::uint32_t minutes,
-                       std::optional<std::int64_t> admin_id = {},
-                       std::string_view keyword = {}) const;
-    BanResult temp_ban(std::string_view cid, std::string_view reason, std::uint32_t minutes,
                        std::optional<std::int64_t> admin_id = {},
                        std::string_view keyword = {}) const;
 

@@ -50,14 +50,14 @@ TEST_F(Actions, publish_a_kick_event) {
 TEST_F(Actions, are_sent_when_the_event_queue_is_full) {
     const log::Capture log;
     bot.kick("3", "");
-    bot.ban("4", "");
+    bot.ban(bot.player_in_slot("4"), "");
     EXPECT_TRUE(server.wait_for("banclient 4"));
     EXPECT_THAT(log.text(), HasSubstr("WARN"));
 }
 
 TEST_F(Actions, store_a_temporary_ban) {
     const std::int64_t id = join();
-    bot.temp_ban("3", "team kills", 30, std::nullopt, "tk");
+    bot.temp_ban(bot.player_in_slot("3"), "team kills", 30, std::nullopt, "tk");
     EXPECT_TRUE(server.wait_for("clientkick 3"));
     EXPECT_TRUE(storage->is_banned(id));
     const Penalty ban = *storage->get_last_penalty(id, PenaltyType::TempBan);
@@ -70,14 +70,14 @@ TEST_F(Actions, store_a_temporary_ban) {
 
 TEST_F(Actions, accept_the_maximum_ban_duration) {
     const std::int64_t id = join();
-    bot.temp_ban("3", "", 4'294'967'295);
+    bot.temp_ban(bot.player_in_slot("3"), "", 4'294'967'295);
     EXPECT_TRUE(storage->is_banned(id));
 }
 
 TEST_F(Actions, remove_a_player_also_when_his_ban_cannot_be_stored) {
     join();
     clients.update("3", [](Client& player) { player.id = 999; });  // the store knows no such player
-    EXPECT_FALSE(bot.temp_ban("3", "", 30).stored);
+    EXPECT_FALSE(bot.temp_ban(bot.player_in_slot("3"), "", 30).stored);
     EXPECT_TRUE(server.wait_for("clientkick 3"));
 }
 
@@ -89,7 +89,7 @@ TEST_F(Actions, show_big_text_on_one_line) {
 TEST_F(Actions, store_a_ban_before_the_first_command_is_sent) {
     const std::int64_t id = join();
     server.ignore("banclient");
-    const std::jthread admin([&] { bot.ban("3", "cheating"); });
+    const std::jthread admin([&] { bot.ban(bot.player_in_slot("3"), "cheating"); });
     ASSERT_TRUE(server.wait_for("banclient 3"));
     EXPECT_TRUE(storage->is_banned(id));
     EXPECT_TRUE(server.wait_for("clientkick 3"));
@@ -119,7 +119,7 @@ TEST_F(Actions, recheck_the_slot_and_discard_messages_while_commands_wait) {
 TEST_F(Actions, report_a_stored_ban_although_the_kick_fails) {
     join();
     rcon = RconClient(server.address(), "wrong", RconTiming{.silence_timeout = 10s});
-    const BanResult result = bot.temp_ban("3", "", 30);
+    const BanResult result = bot.temp_ban(bot.player_in_slot("3"), "", 30);
     EXPECT_TRUE(result.stored);
     EXPECT_EQ(result.kick, Delivery::unanswered);
 }

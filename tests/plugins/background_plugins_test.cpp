@@ -123,7 +123,7 @@ TEST(Discord, relays_game_events) {
 
     game.happen(game.events.make("EVT_CLIENT_WARN", Text{"^1camping"}, 2));
     expect_notice("/admin", "⚠️ **Rico** was warned: camping");
-    game.bot.ban("2", "^1");
+    game.bot.ban(game.bot.player_in_slot("2"), "^1");
     game.happen(game.events.make("EVT_GAME_WARMUP"));
     expect_notice("/admin", "⛔ **Rico** was banned");
     expect_notice("/rest", "📤 **Rico** disconnected");

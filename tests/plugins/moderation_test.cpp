@@ -204,7 +204,7 @@ TEST(Makeroom, kicks_nobody_for_an_admin_who_was_there_at_the_start_or_is_banned
     game.clients.connect("1", game.player(1));  // silently, as at start-up
     EXPECT_THAT(game.play([](GameServer& server) { server.change_map("ut4_abbey"); }), IsEmpty());
 
-    game.play([&](GameServer&) { game.bot.ban("1", "abuse"); });
+    game.play([&](GameServer&) { game.bot.ban(game.bot.player_in_slot("1"), "abuse"); });
     game.join(1, "Chief");
     EXPECT_THAT(game.server.slots(), ElementsAre(2));
 }

@@ -83,7 +83,7 @@ void HeadshotCounterPlugin::check_ratio(const BotContext& bot, std::int64_t kill
             fmt::format("^1ALERT: ^2{} ^7has been auto-banned — {} headshot ratio ({}/{} "
                         "kills)",
                         player->name, ratio, record.headshots, record.kills));
-        bot.temp_ban(*player->cid, fmt::format("Suspected aimbot ({} headshot ratio)", ratio),
+        bot.temp_ban(*player, fmt::format("Suspected aimbot ({} headshot ratio)", ratio),
                      settings().ban_duration, {}, info().name);
         records_.erase(killer);
     } else if (record.ratio() >= settings().warn_ratio && !record.warned) {

@@ -47,7 +47,8 @@ void SpawnkillPlugin::punish(const BotContext& bot, std::int64_t killer) const {
         bot.kick(cid, "Too many spawn kills");
         bot.say(fmt::format("^2{} ^7was kicked for spawn killing", cid));
     } else if (settings().action == "tempban") {
-        bot.temp_ban(cid, "Spawn killing", settings().tempban_duration, std::nullopt, info().name);
+        bot.temp_ban(bot.player_in_slot(cid), "Spawn killing", settings().tempban_duration,
+                     std::nullopt, info().name);
     } else {
         bot.message(cid, "^1WARNING: ^7Stop spawn killing!");
     }

@@ -45,7 +45,7 @@ void remove_for_name(const BotContext& bot, std::int64_t slot, const Pattern& fo
     constexpr std::string_view reason = "Offensive player name";
     const std::string stored_reason = fmt::format("{} (matched {})", reason, found.text());
     if (action == PenaltyType::Ban) {
-        bot.ban(slot_text(slot), reason, std::nullopt, plugin, stored_reason);
+        bot.ban(bot.player_in_slot(slot_text(slot)), reason, std::nullopt, plugin, stored_reason);
     } else {
         bot.kick(slot_text(slot), reason);
         record_penalty(bot, action, database_id(bot, slot), stored_reason, plugin);

@@ -10,7 +10,7 @@
 #include "base/log.h"
 #include "base/random.h"
 #include "base/temporary_file.h"
-#include "host/game_files.h"
+#include "host/install_layout.h"
 #include "net/http_client.h"
 
 namespace qv::host {

@@ -3,7 +3,7 @@
 #include "base/directory.h"
 #include "base/file.h"
 #include "base/text.h"
-#include "host/game_files.h"
+#include "host/install_layout.h"
 
 namespace qv::host {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "base/error.h"
 #include "base/file.h"
-#include "host/game_files.h"
+#include "host/install_layout.h"
 #include "host/game_units.h"
 
 namespace qv::host {

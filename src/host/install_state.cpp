@@ -3,7 +3,7 @@
 #include "base/directory.h"
 #include "base/error.h"
 #include "base/file.h"
-#include "host/game_files.h"
+#include "host/install_layout.h"
 #include "record/json.h"
 
 namespace qv::host {

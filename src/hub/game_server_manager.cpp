@@ -9,10 +9,10 @@
 #include "base/file.h"
 #include "base/log.h"
 #include "base/text.h"
-#include "host/game_files.h"
+#include "host/game_config.h"
 #include "host/game_units.h"
+#include "host/install_layout.h"
 #include "host/public_address.h"
-#include "host/server_cfg.h"
 #include "host/validation.h"
 #include "record/log_text.h"
 

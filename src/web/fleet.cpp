@@ -36,12 +36,12 @@ struct SetUpdateEnabledRequest {
 
 }  // namespace
 
-sync::Master& require_master(const Call& call) {
+sync::Master& require_master_for_servers(const Call& call) {
     if (call.master() == nullptr) throw CommandFailure(503, "Not running in master mode");
     return *call.master();
 }
 
-sync::Master& hub_master(const Call& call) {
+sync::Master& require_master_for_hubs(const Call& call) {
     if (!call.master()) throw Failure(503, "Hub orchestration is only available in master mode");
     return *call.master();
 }
@@ -49,7 +49,7 @@ sync::Master& hub_master(const Call& call) {
 Response enqueue_action(const Call& call, Storage::Id hub_id, sync::HubAction action) {
     try {
         const auto permit = hub_wait_permit(call, hub_id);
-        return json(hub_master(call).send_action_to_hub(
+        return json(require_master_for_hubs(call).send_action_to_hub(
             hub_id, std::move(action), std::chrono::seconds(60), call.request.stop));
     } catch (const sync::NoAnswer& error) {
         log::warn("Hub action failed", {{"hub_id", hub_id}, {"error", error.what()}});
@@ -115,8 +115,8 @@ Json reported_version(const std::optional<sync::ClientVersionInfo>& report) {
 sync::ClientResponse ManagedBot::ask(sync::ClientRequest request,
                                      std::chrono::seconds timeout) const try {
     const auto permit = bot_wait_permit(call_, id_);
-    return require_master(call_).send_request_to_server(id_, std::move(request), timeout,
-                                                        call_.request.stop);
+    return require_master_for_servers(call_).send_request_to_server(id_, std::move(request),
+                                                                    timeout, call_.request.stop);
 } catch (const sync::NoAnswer& error) {
     throw CommandFailure(504, error.what());
 }
@@ -128,7 +128,7 @@ Response ManagedBot::relay(sync::ClientRequest request, std::chrono::seconds tim
 void ManagedBot::send(sync::RemoteAction action) const try {
     const WaitLimiter::Permit permit(call_.app.waits, {WaitLimiter::PeerKind::Bot, id_},
                                      WaitLimiter::for_commands);
-    switch (require_master(call_).send_to_server(id_, std::move(action))) {
+    switch (require_master_for_servers(call_).send_to_server(id_, std::move(action))) {
         case sync::SendResult::Sent:
             return;
         case sync::SendResult::NotConnected:

@@ -14,10 +14,10 @@
 namespace qv::web {
 
 // Throws CommandFailure 503 outside master mode.
-sync::Master& require_master(const Call& call);
+sync::Master& require_master_for_servers(const Call& call);
 
 // The same for the hub routes, which answer with a Failure.
-sync::Master& hub_master(const Call& call);
+sync::Master& require_master_for_hubs(const Call& call);
 
 // Queues the action for the hub, which need not exist, waits up to 60 s and answers with its
 // result, even a failed one. Throws Failure: 503 outside master mode, 504 when no result arrives.

@@ -4,7 +4,7 @@
 
 #include "base/directory.h"
 #include "base/file.h"
-#include "host/game_files.h"
+#include "host/install_layout.h"
 #include "support/environment.h"
 #include "support/game_host.h"
 #include "support/temp_dir.h"

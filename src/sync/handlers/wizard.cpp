@@ -6,13 +6,13 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "gamefiles/paths.h"
-#include "host/game_files.h"
+#include "host/game_config.h"
 #include "host/game_units.h"
+#include "host/install_layout.h"
 #include "host/install_or_restore.h"
 #include "host/install_state.h"
 #include "host/ports.h"
 #include "host/public_address.h"
-#include "host/server_cfg.h"
 #include "host/validation.h"
 
 namespace qv::sync {

@@ -80,7 +80,8 @@ Response action_accepted(const std::string& action_id) {
 // run without its follow-up.
 Response enqueue_with_follow_up(const Call& call, const HubClient& client, sync::HubAction action,
                                 const FollowUp& follow_up) {
-    std::shared_ptr ticket = hub_master(call).track_hub_action(client.hub_id, std::move(action));
+    std::shared_ptr ticket =
+        require_master_for_hubs(call).track_hub_action(client.hub_id, std::move(action));
     const std::string action_id = ticket->id();
     auto watch = [=, pending = std::move(ticket)](const std::stop_token& stop) mutable {
         const auto result = pending->wait(follow_up.timeout, stop);
@@ -104,7 +105,7 @@ Response enqueue_with_follow_up(const Call& call, const HubClient& client, sync:
 Response install_client(const Call& call) {
     const auto id = call.id();
     auto action = call.body<sync::hub_action::InstallClient>();
-    return action_accepted(hub_master(call).enqueue_hub_action(id, std::move(action)));
+    return action_accepted(require_master_for_hubs(call).enqueue_hub_action(id, std::move(action)));
 }
 
 void delete_client_rows(Storage& storage, const HubClient& client) try {
@@ -128,7 +129,7 @@ Response uninstall_client(const Call& call) {
     const auto query = call.query<UninstallClientQuery>();
     sync::hub_action::UninstallClient action{client.slug, query.remove_data};
     if (query.server_id) {
-        const auto used = record_in_use(hub_master(call), client.hub_id, client.slug);
+        const auto used = record_in_use(require_master_for_hubs(call), client.hub_id, client.slug);
         const auto server = call.storage().get_server(*query.server_id);
         if (!server || !client.owns(*server)) throw Failure(404, "Server not found");
         if (!used || used->id != server->id) {
@@ -152,7 +153,7 @@ Response client_action(const Call& call) {
     const auto id = call.id();
     const std::string slug = call.path.text("slug");
     const std::string word = call.body<ClientActionBody>().action;
-    hub_master(call);
+    require_master_for_hubs(call);
     if (word == "start") return enqueue_action(call, id, sync::hub_action::StartClient{slug});
     if (word == "stop") return enqueue_action(call, id, sync::hub_action::StopClient{slug});
     if (word == "restart") return enqueue_action(call, id, sync::hub_action::RestartClient{slug});
@@ -222,7 +223,7 @@ void validate_reconfiguration(const ReconfigureGameServerBody& body) {
 Response reconfigure_game_server(const Call& call) {
     const HubClient client{call.id(), call.path.text("slug")};
     const auto body = call.body<ReconfigureGameServerBody>();
-    sync::Master& master = hub_master(call);
+    sync::Master& master = require_master_for_hubs(call);
     validate_reconfiguration(body);
     return enqueue_with_follow_up(
         call, client,

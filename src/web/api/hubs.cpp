@@ -47,12 +47,12 @@ Hub hub_or_defaults(const Call& call, Storage::Id id) {
 }
 
 Response list_hubs(const Call& call) {
-    return json(record::to_value(hub_master(call).storage.get_hubs()));
+    return json(record::to_value(require_master_for_hubs(call).storage.get_hubs()));
 }
 
 Response get_hub(const Call& call) {
     const auto id = call.id();
-    hub_master(call);
+    require_master_for_hubs(call);
     const Hub hub = or_404(find_hub(call, id), "Not found");
     const auto host_info = [&](Storage& storage) { return storage.get_host_info(id); };
     const auto clients = [&](Storage& storage) { return storage.list_clients_for_hub(id); };
@@ -72,7 +72,8 @@ Response get_hub_metrics(const Call& call) {
     const auto id = call.id();
     const auto query = call.query<MetricsQuery>();
     const Time since = now() - metrics_window(query.range);
-    return json_body(record::to_json(hub_master(call).storage.get_host_metrics(id, since)));
+    return json_body(
+        record::to_json(require_master_for_hubs(call).storage.get_host_metrics(id, since)));
 }
 
 Response suggest_port(const Call& call) {
@@ -83,7 +84,7 @@ Response suggest_port(const Call& call) {
 
 Response get_hub_version(const Call& call) {
     const auto id = call.id();
-    const auto cached = hub_master(call).hub_versions.get(id);
+    const auto cached = require_master_for_hubs(call).hub_versions.get(id);
     const Hub hub = hub_or_defaults(call, id);
     return json({{"hub_id", id},
                  {"cached", reported_version(cached)},
@@ -99,10 +100,10 @@ Response get_hub_version(const Call& call) {
 template <class T>
 T read_hub_setting(const Call& call, T (*read)(const Call&)) try {
     T value = read(call);
-    hub_master(call);
+    require_master_for_hubs(call);
     return value;
 } catch (const CommandFailure& invalid) {
-    hub_master(call);
+    require_master_for_hubs(call);
     throw Failure(invalid.status, invalid.what());
 }
 
@@ -142,7 +143,7 @@ Response set_hub_update_enabled(const Call& call) {
 
 Response force_hub_update(const Call& call) {
     const auto id = call.id();
-    hub_master(call);
+    require_master_for_hubs(call);
     return enqueue_action(call, id,
                           sync::hub_action::ForceUpdate{call.app.config.update.url,
                                                         hub_or_defaults(call, id).update_channel});
@@ -158,7 +159,7 @@ std::optional<sync::HubResponse> order_self_uninstall(const Call& call, Storage:
     using Clock = std::chrono::steady_clock;
     const auto permit = hub_wait_permit(call, id);
     sync::Master::HubTicket ticket(
-        hub_master(call).hub_actions, id,
+        require_master_for_hubs(call).hub_actions, id,
         sync::hub_action::SelfUninstall{true, call.app.config.update.url});
     const auto hub = find_hub(call, id);
     const bool is_alive = hub && hub->last_seen && now() - *hub->last_seen <= 120s;
@@ -199,7 +200,7 @@ Response delete_hub(const Call& call) {
 Response get_action_progress(const Call& call) {
     const auto id = call.id();
     const std::string action_id = call.path.text("action_id");
-    const auto progress = hub_master(call).hub_action_logs.find(action_id);
+    const auto progress = require_master_for_hubs(call).hub_action_logs.find(action_id);
     if (!progress || progress->hub_id != id) throw Failure(404, "Unknown or expired action");
     return json({{"action_id", action_id},
                  {"hub_id", id},

@@ -121,7 +121,7 @@ Response install_status(const Call& call) {
     const ManagedBot bot(call);
     const sync::ClientResponse answer = bot.ask(sync::request::InstallStatus{}, 30s);
     if (const auto* report = std::get_if<InstallComplete>(&answer)) {
-        on_install_complete(require_master(call), bot.id(), *report);
+        on_install_complete(require_master_for_servers(call), bot.id(), *report);
     }
     return json(record::to_value(answer));
 }
@@ -149,7 +149,7 @@ Response wizard_install(const Call& call) {
     if (params.port == 0) throw CommandFailure(400, "port must be > 0");
     if (trim(params.install_path).empty()) throw CommandFailure(400, "install_path is required");
 
-    require_master(call).wizard_stash.set(bot.id(), params);
+    require_master_for_servers(call).wizard_stash.set(bot.id(), params);
     return bot.relay(sync::request::InstallGameServerWizard{params}, 30s);
 }
 

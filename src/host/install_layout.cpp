@@ -1,4 +1,4 @@
-#include "host/game_files.h"
+#include "host/install_layout.h"
 
 #include <sys/stat.h>
 #include <unistd.h>

@@ -1,4 +1,4 @@
-#include "host/server_cfg.h"
+#include "host/game_config.h"
 
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-#include "host/server_cfg.h"
+#include "host/game_config.h"
 
 #include <map>
 
@@ -6,7 +6,7 @@
 #include "base/error_prefix.h"
 #include "base/file.h"
 #include "base/text.h"
-#include "host/game_files.h"
+#include "host/install_layout.h"
 #include "host/public_address.h"
 #include "host/server_cfg_template.h"
 #include "rcon/variables.h"

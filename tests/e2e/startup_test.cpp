@@ -194,7 +194,7 @@ TEST_F(StartUp, refuses_a_file_without_what_its_run_mode_needs) {
              {"hub", "[hub]\nhub_name = ''\n" + url + paths,
               "ERROR: Hub mode requires hub_name in [hub]"},
              {"hub", "[hub]\nhub_name = 'h'\n" + url + paths,
-              "Error: No such file or directory (os error 2)"},
+              "Error: c: No such file or directory (os error 2)"},
          }) {
         replace_file(directory_ / "quorvane.toml", minimal + table);
         const auto result = run({"--mode", mode});

@@ -213,6 +213,7 @@ test('administrators learn that the game log is missing', async (t) => {
   game.play('leave 3');
   await eventually(async () => (await bot.api('GET', '/players')).players.length === 0);
   await button(page, 'Ban permanently').click();
+  await button(page, 'Ban').click();
   await see(page, 'Rico was banned permanently. Nobody was kicked: the player has left.');
 });
 

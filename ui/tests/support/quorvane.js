@@ -117,8 +117,8 @@ export class Quorvane {
   }
 
   async stop() {
-    this.child.kill('SIGKILL');
-    await eventually(() => (this.child.exitCode ?? this.child.signalCode) !== null);
+    this.child?.kill('SIGKILL'); // a test may fail before it starts the process
+    await eventually(() => !this.child || (this.child.exitCode ?? this.child.signalCode) !== null);
     rmSync(this.directory, { recursive: true, force: true });
   }
 }

@@ -5,8 +5,8 @@
 
 #include "base/error.h"
 #include "base/file.h"
-#include "host/install_layout.h"
 #include "host/game_units.h"
+#include "host/install_layout.h"
 
 namespace qv::host {
 

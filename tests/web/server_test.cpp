@@ -28,9 +28,9 @@ protected:
         app.config.web.jwt_secret = "test secret";  // as the application's
         app.config.web.admin_password = "chosen";
         server.emplace(Dependencies{.config = app.config,
-                                .config_path = app.directory / "quorvane.toml",
-                                .storage = *app.storage,
-                                .bot = &app.bot});
+                                    .config_path = app.directory / "quorvane.toml",
+                                    .storage = *app.storage,
+                                    .bot = &app.bot});
         port = server->port();
     }
 

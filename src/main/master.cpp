@@ -32,12 +32,11 @@ void run_master(const QuorvaneConfig& config, const std::string& config_path) {
     log::info("Database connected");
 
     sync::Master master(*storage);
-    const auto web = start_web_interface({config, config_path, *storage, nullptr, &master});
-
     mapscan::OnConnectScanner scanner(master);
     const sync::InternalApi api(master, {config.master.value(), config.server.public_ip,
                                          [&](Storage::Id id) { scanner.scan_on_connect(id); }});
     const auto listener = start_master_api(api);
+    const auto web = start_web_interface({config, config_path, *storage, nullptr, &master});
 
     std::jthread map_refresher;
     std::jthread map_scans;

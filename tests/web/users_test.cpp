@@ -26,20 +26,26 @@ protected:
 
 TEST_F(Users, creation_validates_name_and_password) {
     const std::pair<std::string, std::string> cases[] = {
-        {R"({"username": "", "password": "secret"})", "400 Username required"},
+        {R"({"username": " ", "password": "secret"})", "400 Username required"},
         {R"({"username": "bo", "password": "äääää"})", "400 Username required"},
         {R"({"username": "bo", "password": "secret\u0000"})", "400 Password must not contain"},
-        {R"({"username": "ann", "password": "secret"})",
+        {R"({"username": "ann ", "password": "secret"})",
          "409 Failed to create user: another account"},
-        {R"({"username": "bo", "password": "secret"})", R"(200 {"id":)"},
+        {R"({"username": "bo ", "password": "secret"})", R"(200 {"id":)"},
     };
     for (const auto& [body, expected] : cases) {
         EXPECT_THAT(error_of(app_.post("/api/v1/users", body)), StartsWith(expected));
     }
     EXPECT_TRUE(can_sign_in("bo", "secret"));
+    EXPECT_TRUE(can_sign_in(" bo ", "secret"));
     const Response list = app_.get("/api/v1/users");
     EXPECT_EQ(column(body_of(list)["users"], "role").dump(), R"(["admin","admin"])");
     EXPECT_THAT(list.body, Not(HasSubstr("$2")));
+}
+
+TEST_F(Users, an_account_with_a_stored_blank_can_still_sign_in) {
+    app_.add_user("bo ", "secret");
+    EXPECT_TRUE(can_sign_in("bo ", "secret"));
 }
 
 TEST_F(Users, an_update_changes_only_the_given_field) {

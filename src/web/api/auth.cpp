@@ -1,5 +1,6 @@
 #include "base/log.h"
 #include "base/password.h"
+#include "base/text.h"
 #include "model/accounts.h"
 #include "web/passwords.h"
 #include "web/route.h"
@@ -22,7 +23,9 @@ Json user_value(std::int64_t id, const std::string& username, const std::string&
 
 Response login(const Call& call) {
     const auto body = call.body<LoginBody>();
-    const auto user = call.app.storage.get_admin_user(body.username);
+    // Names that earlier versions stored can have blanks around them.
+    auto user = call.app.storage.get_admin_user(body.username);
+    if (!user) user = call.app.storage.get_admin_user(trim(body.username));
     const std::string& hash = user ? user->password_hash : call.app.dummy_password_hash;
     const HashingPermit permit(call);
     if (!password_matches(body.password, hash) || !user) {

@@ -1,4 +1,5 @@
 #include "base/password.h"
+#include "base/text.h"
 #include "model/accounts.h"
 #include "web/passwords.h"
 #include "web/route.h"
@@ -49,10 +50,9 @@ Response list_users(const Call& call) {
 Response create_user(const Call& call) {
     const auto body = call.body<CreateUserBody>();
     const std::string invalid = "Username required, password must be at least 6 characters";
-    if (body.username.empty()) throw Failure(400, invalid);
-
     AdminUser user;
-    user.username = body.username;
+    user.username = trim(body.username);
+    if (user.username.empty()) throw Failure(400, invalid);
     user.password_hash = hash_new_password(call, body.password, {.too_short = invalid});
     user.role = body.role.value_or("admin");
     try {

@@ -204,7 +204,7 @@ TEST_F(HubRoutes, a_successful_uninstall_deletes_the_row_even_after_the_log_was_
     ASSERT_EQ(send("DELETE", "/clients/b").status, 202);
     answer_next_action(false);
     ASSERT_EQ(send("DELETE", "/clients/a?remove_data=true").status, 202);
-    app.master.hub_action_logs.purge(now());
+    app.master.hub_action_logs.purge(now() + 24h);
     EXPECT_EQ(answer_next_action(true).at("params"), Json({{"slug", "a"}, {"remove_data", true}}));
 
     EXPECT_TRUE(test::eventually([&] { return !app.storage->get_server(removed); }));

@@ -46,12 +46,13 @@ bool HubActionLogs::set_result(const HubResponse& result) {
     const auto log = logs_.find(result.action_id);
     if (log == logs_.end()) return false;
     log->second.result = result;
+    log->second.expires_at = now() + std::chrono::minutes(10);
     return true;
 }
 
-void HubActionLogs::purge(Time cutoff) {
+void HubActionLogs::purge(Time at) {
     std::lock_guard lock(mutex_);
-    std::erase_if(logs_, [&](const auto& entry) { return entry.second.created_at <= cutoff; });
+    std::erase_if(logs_, [&](const auto& entry) { return entry.second.expires_at <= at; });
 }
 
 }  // namespace qv::sync

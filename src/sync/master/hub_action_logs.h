@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <mutex>
 #include <optional>
@@ -19,12 +20,14 @@ struct HubActionLog {
     Time created_at = now();
     std::vector<HubProgressEvent> events = {};  // in order of arrival
     std::optional<HubResponse> result = {};
+    Time expires_at = now() + std::chrono::days(1);
 };
 
 // The label of an action in logs and in the web API, such as "install_client".
 std::string_view action_kind(const HubAction& action);
 
-// Progress and results of the hub actions that run in the background, by action id. Thread-safe.
+// Progress and results of the hub actions that run in the background, by action id. A log expires
+// 10 minutes after its result, or a day after it was opened. Thread-safe.
 class HubActionLogs {
 public:
     void open(const std::string& action_id, HubActionLog log);
@@ -37,8 +40,8 @@ public:
     bool add_progress(const HubProgressEvent& event);
     bool set_result(const HubResponse& result);
 
-    // Removes the logs created at or before the cutoff, finished or not.
-    void purge(Time cutoff);
+    // Removes the logs that have expired at that time.
+    void purge(Time at);
 
 private:
     mutable std::mutex mutex_;

@@ -12,7 +12,6 @@ using namespace std::chrono_literals;
 
 constexpr auto maintenance_period = 30s;
 constexpr auto heartbeat_timeout = 60s;
-constexpr auto action_log_lifetime = 10min;
 constexpr auto metric_lifetime = std::chrono::days(7);
 
 }  // namespace
@@ -40,7 +39,7 @@ void sweep_offline_servers(Storage& storage, Time at) {
 }
 
 void purge_expired(Master& master, Time at) {
-    master.hub_action_logs.purge(at - action_log_lifetime);
+    master.hub_action_logs.purge(at);
     master.storage.prune_host_metrics(at - metric_lifetime);
 }
 

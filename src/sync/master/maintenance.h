@@ -14,7 +14,7 @@ class Master;
 // StorageError.
 void sweep_offline_servers(Storage& storage, Time at);
 
-// Removes hub action logs after 10 minutes and hub load samples after 7 days. Throws StorageError.
+// Removes expired hub action logs, and hub load samples after 7 days. Throws StorageError.
 void purge_expired(Master& master, Time at);
 
 // Runs both every 30 seconds until the thread is stopped.

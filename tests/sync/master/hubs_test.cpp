@@ -113,9 +113,15 @@ TEST_F(Hubs, another_certificate_is_refused_on_every_route_and_takes_nothing) {
 TEST_F(Hubs, action_logs_and_load_samples_expire) {
     const auto id = register_hub("H");
     const std::string action = master.enqueue_hub_action(id, hub_action::Restart{});
+    const std::string finished = master.enqueue_hub_action(id, hub_action::Restart{});
     heartbeat("H", id);
 
-    purge_expired(master, now() + 5min);
+    purge_expired(master, now() + 23h);
+    post("H", "/hub/responses", HubResponse{finished, true, "done"});
+    purge_expired(master, now() + 9min);
+    EXPECT_TRUE(master.hub_action_logs.find(finished));
+    purge_expired(master, now() + 11min);
+    EXPECT_FALSE(master.hub_action_logs.find(finished));
     EXPECT_TRUE(master.hub_action_logs.find(action));
     purge_expired(master, now() + std::chrono::days(6));
     EXPECT_EQ(post("H", "/hub/progress", progress(action)).status, 404);

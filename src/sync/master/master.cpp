@@ -42,4 +42,15 @@ std::unique_ptr<Master::HubTicket> Master::track_hub_action(Id hub_id, HubAction
     return std::make_unique<HubTicket>(hub_actions, hub_id, std::move(action), action_id);
 }
 
+std::optional<HubResponse> Master::finish_hub_action(HubTicket& ticket,
+                                                     std::chrono::nanoseconds fetch_timeout,
+                                                     const std::stop_token& stop) {
+    if (auto result = ticket.wait(fetch_timeout, stop)) return result;
+    if (!ticket.withdraw()) return ticket.wait(std::chrono::days(1), stop);
+    hub_action_logs.set_result({ticket.id(), false,
+                                "The hub was offline or busy, so the action was not started. "
+                                "Repeat it."});
+    return std::nullopt;
+}
+
 }  // namespace qv::sync

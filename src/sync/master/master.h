@@ -94,6 +94,13 @@ public:
     // after the progress log has been purged.
     std::unique_ptr<HubTicket> track_hub_action(Id hub_id, HubAction action);
 
+    // Waits for the result of a tracked action. If the hub does not fetch it within
+    // `fetch_timeout`, it is withdrawn and logged as failed, and the result is nullopt; likewise
+    // after a stop request, or when the hub has not answered a day after it fetched the action.
+    std::optional<HubResponse> finish_hub_action(HubTicket& ticket,
+                                                 std::chrono::nanoseconds fetch_timeout,
+                                                 const std::stop_token& stop);
+
     Storage& storage;
 
     BotConnections connections;

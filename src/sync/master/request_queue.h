@@ -57,6 +57,12 @@ public:
                    std::ranges::count(entries->second, id_, &Entry::id) > 0;
         }
 
+        // False when the recipient has taken the request already.
+        bool withdraw() {
+            std::lock_guard lock(queue_.mutex_);
+            return queue_.withdraw(recipient_, id_);
+        }
+
         // Returns the answer once. After a timeout or a stop request the result is nullopt, and the
         // caller may wait again.
         std::optional<Answer> wait(std::chrono::nanoseconds timeout, const std::stop_token& stop) {
@@ -121,11 +127,13 @@ public:
     }
 
 private:
-    void withdraw(Recipient recipient, const std::string& id) {
+    bool withdraw(Recipient recipient, const std::string& id) {
         const auto queue = queues_.find(recipient);
-        if (queue == queues_.end()) return;
-        std::erase_if(queue->second, [&](const Entry& entry) { return entry.id == id; });
+        if (queue == queues_.end()) return false;
+        const auto count =
+            std::erase_if(queue->second, [&](const Entry& entry) { return entry.id == id; });
         if (queue->second.empty()) queues_.erase(queue);
+        return count > 0;
     }
 
     mutable std::mutex mutex_;

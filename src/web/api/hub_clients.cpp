@@ -66,7 +66,7 @@ struct Reconfiguration {
 
 // What the master does after a hub action has succeeded.
 struct FollowUp {
-    std::chrono::seconds timeout;
+    std::chrono::seconds fetch_timeout;
     std::string_view timeout_message;
     std::string_view failure_message;
     std::function<void(const sync::HubResponse&)> on_success;
@@ -76,16 +76,13 @@ Response action_accepted(const std::string& action_id) {
     return json({{"action_id", action_id}}, 202);
 }
 
-// An action that the hub has not fetched when the time is up is withdrawn, since it would otherwise
-// run without its follow-up.
 Response enqueue_with_follow_up(const Call& call, const HubClient& client, sync::HubAction action,
                                 const FollowUp& follow_up) {
-    std::shared_ptr ticket =
-        require_master_for_hubs(call).track_hub_action(client.hub_id, std::move(action));
+    sync::Master& master = require_master_for_hubs(call);
+    std::shared_ptr ticket = master.track_hub_action(client.hub_id, std::move(action));
     const std::string action_id = ticket->id();
-    auto watch = [=, pending = std::move(ticket)](const std::stop_token& stop) mutable {
-        const auto result = pending->wait(follow_up.timeout, stop);
-        pending.reset();
+    auto watch = [=, &master](const std::stop_token& stop) {
+        const auto result = master.finish_hub_action(*ticket, follow_up.fetch_timeout, stop);
         if (result && result->ok) {
             follow_up.on_success(*result);
         } else if (result) {
@@ -141,7 +138,7 @@ Response uninstall_client(const Call& call) {
     }
     return enqueue_with_follow_up(
         call, client, std::move(action),
-        {.timeout = 900s,
+        {.fetch_timeout = 900s,
          .timeout_message = "Uninstall watcher timed out waiting for hub response",
          .failure_message = "Hub reported uninstall failure — skipping DB cleanup",
          .on_success = [&storage = call.storage(), client](const sync::HubResponse&) {
@@ -229,7 +226,7 @@ Response reconfigure_game_server(const Call& call) {
         call, client,
         sync::hub_action::ReconfigureGameServer{client.slug, body.port, body.net_ip,
                                                 body.extra_args},
-        {.timeout = 300s,
+        {.fetch_timeout = 300s,
          .timeout_message = "Reconfigure watcher timed out waiting for hub response",
          .failure_message = "Hub reported reconfigure failure — skipping DB propagation",
          .on_success = [&master, client, body](const sync::HubResponse& result) {

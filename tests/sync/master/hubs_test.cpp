@@ -48,6 +48,22 @@ TEST_F(Hubs, a_tracked_action_is_delivered_once_and_collects_progress_and_result
     EXPECT_EQ(master.hub_versions.get(id).value().version, "2");
 }
 
+TEST_F(Hubs, a_tracked_action_is_withdrawn_only_until_the_hub_has_fetched_it) {
+    const auto id = register_hub("H");
+    const auto fetched = master.track_hub_action(id, hub_action::Restart{});
+    heartbeat("H", id);
+    auto result =
+        std::async(std::launch::async, [&] { return master.finish_hub_action(*fetched, 0ms, {}); });
+    EXPECT_EQ(result.wait_for(10ms), std::future_status::timeout);
+    post("H", "/hub/responses", HubResponse{fetched->id(), true, "done"});
+    EXPECT_EQ(result.get().value().message, "done");
+
+    const auto queued = master.track_hub_action(id, hub_action::Restart{});
+    EXPECT_FALSE(master.finish_hub_action(*queued, 0ms, {}));
+    EXPECT_THAT(heartbeat("H", id), IsEmpty());
+    EXPECT_FALSE(master.hub_action_logs.find(queued->id()).value().result.value().ok);
+}
+
 TEST_F(Hubs, an_action_fails_when_its_hub_registers_again_without_a_result) {
     const auto id = register_hub("H");
     const auto result_of = [&](const std::string& action) {

@@ -166,7 +166,16 @@ TEST_F(Lifecycle, of_a_hub_with_its_bots_and_game_servers) {
     EXPECT_EQ(shell("find /etc/systemd /var/lib/quorvane -name '*ctf-1*'"), "");
     EXPECT_TRUE(is_active("urt@ts"));
 
-    EXPECT_EQ(api.del("/hubs/1").status, 204);
+    // A hub whose record was deleted returns as a new one, and removes the bot as well.
+    shell(R"(systemctl stop quorvane-hub
+             sqlite3 -cmd '.timeout 30000' /var/lib/quorvane/master/quorvane.db 'DELETE FROM hubs'
+             systemctl start quorvane-hub)");
+    await("the hub's bot", [&] {
+        const ApiResponse page = api.get("/hubs/2");
+        return page.status == 200 && page.json().at("installed_bots") == 1;
+    });
+
+    EXPECT_EQ(api.del("/hubs/2").status, 204);
     await_inventory(before);
     EXPECT_EQ(successful(api.get("/hubs")), Json::array());
 }

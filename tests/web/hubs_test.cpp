@@ -324,7 +324,11 @@ TEST_F(HubRoutes, a_server_removal_that_fails_or_is_not_confirmed_warns) {
 
 TEST_F(HubRoutes, deleting_a_hub_orders_its_removal_and_keeps_its_servers) {
     const auto id = add_server("a", hub_id);
-    EXPECT_EQ(column(body_of(send("GET", "")).at("clients"), "slug"), Json::array({"a"}));
+    const sync::HubClientStatus installed{.slug = "a", .systemd_state = "active"};
+    app.master.hub_clients.set(hub_id, {installed, installed});
+    const Json page = body_of(send("GET", ""));
+    EXPECT_EQ(column(page.at("clients"), "slug"), Json::array({"a"}));
+    EXPECT_EQ(page.value("installed_bots", 0), 2);
 
     auto hub = std::async(std::launch::async, [&] { return answer_next_action(true); });
     EXPECT_EQ(send("DELETE", "").status, 204);

@@ -5,6 +5,7 @@ import { test } from 'node:test';
 
 import { fleetFixture, writeIn } from './support/fleet.js';
 import { button, checkAppearance, dialog, field, link, see } from './support/page.js';
+import { eventually } from './support/wait.js';
 
 const fixture = fleetFixture();
 
@@ -96,7 +97,7 @@ test('a bot and its game server are installed on a hub, stopped and removed', as
   assert.equal(await field(page, 'Type “Night Shift!” to confirm').inputValue(), 'Night Shift!');
   await field(page, 'Also delete the bot’s database').check();
   await button(dialog(page), 'Remove').click();
-  await see(page, 'This hub runs no bots');
+  await see(page, 'No bots are listed for this hub');
   assert.ok(!existsSync(config) && !existsSync(serverCfg));
 });
 
@@ -137,12 +138,24 @@ test('a hub is offline when it is silent, whatever the clock of the browser says
 
 test('removing a hub makes it uninstall itself', async (t) => {
   const hub = await fixture.addHub('Vienna');
-  const page = await fixture.open(t, `/hubs/${hub.id}/settings`);
+  // The hub comes back as a new entry, without a record of the bot on its host.
+  hub.child.kill('SIGKILL');
+  writeIn(hub, 'clients/night-shift/qv.toml', '');
+  fixture.master.sql(`DELETE FROM hubs WHERE id = ${hub.id}`);
+  hub.launch('hub');
+  const { id } = await eventually(async () => {
+    const hubs = await fixture.master.api('GET', '/hubs');
+    return hubs.find(({ name }) => name === 'Vienna');
+  });
+
+  const page = await fixture.open(t, `/hubs/${id}/settings`);
   await button(page, 'Remove hub').click();
+  await see(dialog(page), 'the hub, 1 bot and all game servers');
+  await checkAppearance(page, 'hub removal');
   await field(page, 'Type “Vienna” to confirm').fill('Vienna');
   await button(dialog(page), 'Remove hub').click();
   await page.waitForURL('**/hubs');
   await see(page, 'the hub was told to uninstall itself');
   await hub.ranWithSudo('-n systemd-run');
-  await assert.rejects(fixture.master.api('GET', `/hubs/${hub.id}`), /404/);
+  await assert.rejects(fixture.master.api('GET', `/hubs/${id}`), /404/);
 });

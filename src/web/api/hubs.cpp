@@ -52,13 +52,14 @@ Response list_hubs(const Call& call) {
 
 Response get_hub(const Call& call) {
     const auto id = call.id();
-    require_master_for_hubs(call);
+    const auto installed = require_master_for_hubs(call).hub_clients.get(id);
     const Hub hub = or_404(find_hub(call, id), "Not found");
     const auto host_info = [&](Storage& storage) { return storage.get_host_info(id); };
     const auto clients = [&](Storage& storage) { return storage.list_clients_for_hub(id); };
     return json({{"hub", record::to_value(hub)},
                  {"host_info", value_or_empty(call, host_info)},
-                 {"clients", value_or_empty(call, clients)}});
+                 {"clients", value_or_empty(call, clients)},
+                 {"installed_bots", installed ? Json(installed->size()) : Json()}});
 }
 
 std::chrono::hours metrics_window(const std::optional<std::string>& range) {

@@ -42,7 +42,7 @@ export function Bots({ hubId, bots, isOnline }: BotsProps) {
         stacked
         rows={bots}
         rowKey={(bot) => bot.id}
-        empty="This hub runs no bots yet. Install a server: a bot together with its game server."
+        empty="No bots are listed for this hub yet. Install a server: a bot together with its game server. If the hub was removed here before, its earlier bots are listed under Servers."
         columns={[
           ...serverColumns,
           {

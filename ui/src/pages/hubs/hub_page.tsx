@@ -20,6 +20,7 @@ interface HubDetail {
   hub: Hub;
   host_info: HostInfo | null;
   clients: HubBot[];
+  installed_bots: number | null; // on the host, also without a record; null if not reported yet
 }
 
 export function HubPage({ id }: { id: number }) {
@@ -32,7 +33,8 @@ export function HubPage({ id }: { id: number }) {
       subtitle={
         detail && (
           <>
-            <HubState hub={detail.hub} /> {formatCount(detail.clients.length, 'bot')}
+            <HubState hub={detail.hub} />{' '}
+            {detail.installed_bots !== null && formatCount(detail.installed_bots, 'bot')}
           </>
         )
       }
@@ -42,7 +44,7 @@ export function HubPage({ id }: { id: number }) {
   );
 }
 
-function HubTabs({ hub, host_info, clients }: HubDetail) {
+function HubTabs({ hub, host_info, clients, installed_bots }: HubDetail) {
   const state = useHubState(hub);
   const isOnline = state === 'Online';
   return (
@@ -66,7 +68,7 @@ function HubTabs({ hub, host_info, clients }: HubDetail) {
           {
             path: '/settings',
             label: 'Settings',
-            content: <Settings hub={hub} botCount={clients.length} isOnline={isOnline} />,
+            content: <Settings hub={hub} botCount={installed_bots} isOnline={isOnline} />,
           },
         ]}
       />
@@ -74,7 +76,8 @@ function HubTabs({ hub, host_info, clients }: HubDetail) {
   );
 }
 
-function Settings({ hub, botCount, isOnline }: { hub: Hub; botCount: number; isOnline: boolean }) {
+function Settings(props: { hub: Hub; botCount: number | null; isOnline: boolean }) {
+  const { hub, botCount, isOnline } = props;
   const [, navigate] = useLocation();
   const base = `/hubs/${hub.id}`;
   const name = hub.name.trim() || `hub ${hub.id}`;
@@ -100,7 +103,7 @@ function Settings({ hub, botCount, isOnline }: { hub: Hub; botCount: number; isO
       <UpdateSettingsForm base={base} settings={hub} />
       <Panel
         title="Remove this hub"
-        description="Uninstalls the hub, its bots and their game servers."
+        description="Uninstalls the hub with all bots and game servers on its host."
         className="narrow destructive"
         actions={
           <ConfirmButton
@@ -120,8 +123,9 @@ function Settings({ hub, botCount, isOnline }: { hub: Hub; botCount: number; isO
               navigate('~/hubs');
             }}
           >
-            The hub and its {formatCount(botCount, 'bot')} are deleted from the host, with their
-            bans and statistics, game servers, maps and configuration. This cannot be undone.
+            This deletes everything installed on the host: the hub,{' '}
+            {botCount === null ? 'its bots' : formatCount(botCount, 'bot')} and all game servers,
+            with bans, statistics, maps and configuration. This cannot be undone.
             {!isOnline && ' If the hub does not answer, only its record on this master is deleted.'}
           </ConfirmButton>
         }

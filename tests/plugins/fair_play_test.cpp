@@ -110,6 +110,10 @@ TEST_F(TeamKills, team_damage_also_causes_a_kick) {
     };
     EXPECT_THAT(hit(2), IsEmpty());
     EXPECT_THAT(hit(4), IsEmpty());
+    game.pass(5min);  // the damage then starts from 0 again
+    EXPECT_THAT(hit(2), IsEmpty());
+    game.pass(4min);
+    EXPECT_THAT(hit(4), IsEmpty());
     EXPECT_THAT(hit(3), IsEmpty());
     EXPECT_THAT(hit(2), ElementsAre("tell 1 ^1You have been kicked for excessive team damage",
                                     "clientkick 1"));

@@ -12,6 +12,11 @@
 #include "plugins/support/players.h"
 
 namespace qv {
+namespace {
+
+constexpr std::int64_t damage_period = 5 * 60;  // seconds
+
+}  // namespace
 
 const TkPlugin::Command TkPlugin::commands[] = {
     {"forgive", "f", &TkPlugin::forgive},        {"forgiveall", "fa", &TkPlugin::forgive_all},
@@ -66,10 +71,15 @@ void TkPlugin::team_killed(const Event& event, const BotContext& bot) {
 void TkPlugin::team_damaged(const Event& event, const BotContext& bot) {
     if (!event.kill() || !event.client_id) return;
     const std::int64_t slot = *event.client_id;
-    float& damage = attackers_[visit_in(bot, slot)].team_damage;
-    damage += event.kill()->damage;
-    if (damage < settings().max_team_damage) return;
-    log::warn("Team damage limit exceeded", {{"attacker", slot}, {"damage", damage}});
+    Attacker& attacker = attackers_[visit_in(bot, slot)];
+    // Capture the flag and team deathmatch have no rounds to clear the records.
+    if (event.time - attacker.first_hit >= damage_period) {
+        attacker.first_hit = event.time;
+        attacker.team_damage = 0;
+    }
+    attacker.team_damage += event.kill()->damage;
+    if (attacker.team_damage < settings().max_team_damage) return;
+    log::warn("Team damage limit exceeded", {{"attacker", slot}, {"damage", attacker.team_damage}});
     tell_and_kick(bot, slot, "^1You have been kicked for excessive team damage",
                   "Excessive team damage");
 }

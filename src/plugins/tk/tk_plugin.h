@@ -20,12 +20,13 @@ struct TkSettings {
             setting("max_team_kills", &TkSettings::max_team_kills, "Team kill limit",
                     "Number of unforgiven team kills in a round at which a player is kicked"),
             setting("max_team_damage", &TkSettings::max_team_damage, "Team damage limit",
-                    "Total damage to teammates in a round at which a player is kicked"));
+                    "Damage to teammates in a round, or in five minutes of a longer one, at which "
+                    "a player is kicked"));
     }
 };
 
 // Kicks players for repeated team kills or excessive team damage. Victims can forgive kills. The
-// counts are reset at each round start and map change.
+// counts are reset at each round start and map change, the damage also every five minutes.
 class TkPlugin : public PluginWith<TkSettings> {
 public:
     TkPlugin();
@@ -35,6 +36,7 @@ private:
     struct Attacker {
         std::uint32_t team_kills = 0;
         float team_damage = 0;
+        std::int64_t first_hit = 0;  // UNIX seconds
     };
     struct TeamKill {
         std::string attacker_name;

@@ -150,8 +150,12 @@ TEST(Afk, moves_or_kicks_idle_players) {
         game.join(2, {.name = "Ana", .team = Team::Red});
         game.say(1, "hello");
         game.say(2, "hello");
-        game.pass(301s);
-        EXPECT_THAT(start_round(game), IsEmpty());
+        game.join(3, "Leaving");
+        game.pass(600s);
+        EXPECT_THAT(start_round(game), IsEmpty()) << "not idle for long enough";
+        game.leave(3);
+        game.pass(1s);
+        EXPECT_THAT(start_round(game), IsEmpty()) << "too few players";
         game.join(3, {.name = "New", .team = Team::Blue});
         game.play([](GameServer& server) { server.hit(2, 1); });
         EXPECT_EQ(start_round(game), move ? moved : Commands{"clientkick 1"});
@@ -176,7 +180,7 @@ TEST(Afk, leaves_players_who_take_part_in_the_game) {
         game.say(1, "hello");
         // Playing does not start the measurement.
         game.play([](GameServer& server) { server.pick_up(2, "ut_item_vest"); });
-        game.pass(301s);
+        game.pass(601s);
         game.play(c.act);
         EXPECT_THAT(start_round(game), IsEmpty()) << c.activity;
     }

@@ -9,7 +9,7 @@
 namespace qv {
 
 struct AfkSettings {
-    std::int64_t afk_threshold_secs = 300;
+    std::int64_t afk_threshold_secs = 600;
     std::uint32_t min_players = 4;
     bool move_to_spec = true;
     std::string afk_message = "^7AFK: You have been inactive too long";

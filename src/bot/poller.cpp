@@ -74,6 +74,7 @@ void Poller::poll_status() {
             remove_if_not_reconnected(player);
         }
     }
+    kick_players_without_userinfo(rows);
 }
 
 void Poller::update_listed(const std::vector<StatusPlayer>& rows) {
@@ -119,6 +120,28 @@ void Poller::remove_if_not_reconnected(const Client& player) {
     log::info("Poller: removed a player who did not reconnect after the map start",
               {{"cid", *player.cid}, {"name", player.name}});
     save_last_visit(bot_.storage, *removed);
+}
+
+// A client can send so much userinfo that the server has no space for its own "ip" key. The log
+// then reports a disconnect, but the player stays, with an empty userinfo and unseen by the ban
+// check. A slot that was just left looks the same for two seconds, so it takes two polls in a row.
+void Poller::kick_players_without_userinfo(const std::vector<StatusPlayer>& rows) {
+    const auto previous = std::exchange(without_userinfo_, {});
+    for (const StatusPlayer& row : rows) {
+        Client player = bot_.player_in_slot(row.slot);
+        if (row.address == "bot" || !player.guid.empty()) continue;
+        player.log_position = bot_.clients.slots()->position();
+        const std::string reply = bot_.rcon.send("dumpuser " + row.slot, bot_.send_options).text;
+        if (!has_empty_userinfo(reply)) continue;
+        const std::pair found(row.slot, row.ip());
+        without_userinfo_.insert(found);
+        if (!previous.contains(found)) continue;
+        BotContext bot = bot_.queued(Priority::penalty);
+        bot.send_options.precondition = [slots = bot_.clients.slots(), player] {
+            return slots->still_holds(player);
+        };
+        bot.kick(player, "Empty userinfo: the player cannot be identified");
+    }
 }
 
 void Poller::refresh_player(const Client& player) {

@@ -2,7 +2,10 @@
 
 #include <cstdint>
 #include <functional>
+#include <set>
 #include <stop_token>
+#include <string>
+#include <utility>
 #include <vector>
 
 #include "core/bot_context.h"
@@ -12,8 +15,9 @@ namespace qv {
 
 // Polls the game server for what its log does not report: scores, pings, accounts, gear and server
 // variables. It also repairs what the event handler missed: it stores players who have no database
-// id yet, kicks banned players, and removes players lost in a server crash. Only while no log is
-// followed does it add players to the table, and remove those who left.
+// id yet, kicks banned players and those who cannot be identified, and removes players lost in a
+// server crash. Only while no log is followed does it add players to the table, and remove those
+// who left.
 class Poller {
 public:
     // `publish` gets "EVT_CLIENT_AUTH" for a player who was identified late. It may block.
@@ -29,12 +33,15 @@ private:
     void update_listed(const std::vector<StatusPlayer>& rows);
     void check_present_player(const Client& player, const StatusPlayer& row);
     void remove_if_not_reconnected(const Client& player);
+    void kick_players_without_userinfo(const std::vector<StatusPlayer>& rows);
     void refresh_player(const Client& player);
     void promote(const Client& player, const PlayerInfo& info);
 
     BotContext bot_;  // sends with Priority::poll
     std::function<void(Event)> publish_;
     std::vector<StatusPlayer> listed_;  // at the last update_listed()
+    // The slot and IP of each player whom the last poll found without userinfo.
+    std::set<std::pair<std::string, std::string>> without_userinfo_;
 };
 
 }  // namespace qv

@@ -83,7 +83,7 @@ std::uint64_t SlotTracker::position() const {
 bool SlotTracker::still_holds(const Client& player) const {
     const std::lock_guard lock(mutex_);
     const auto found = slots_.find(slot_of(player));
-    if (found == slots_.end()) return false;
+    if (found == slots_.end()) return player.serial == 0;
     const Slot& slot = found->second;
     if (slot.serial != player.serial || slot.vacated_at > player.log_position) return false;
     if (Clock::now() < slot.kicked_until) return false;

@@ -34,7 +34,8 @@ public:
 
     // The position of the newest event read; 0 before the first.
     std::uint64_t position() const;
-    // Whether a player from the table still holds their slot.
+    // Whether a player from the table still holds their slot. For one who is not in the table, with
+    // serial 0: whether nobody else has connected to it since their log position.
     bool still_holds(const Client& player) const;
 
 private:

@@ -82,6 +82,7 @@ TEST_F(Polling, applies_a_reply_only_to_the_player_it_describes) {
     EXPECT_EQ(clients.get_by_cid("3")->auth, "");
 
     connect_unknown("3");
+    server.ignore("status", 2);      // without a row, only the refresh asks for the slot
     server.ignore("dumpuser 3", 1);  // the slot changes hands before the retry
     std::jthread newcomer([this] {
         server.wait_for("dumpuser 3");  // from the tick above
@@ -152,6 +153,40 @@ TEST_F(Polling, kicks_a_banned_player_but_not_his_successor_from_the_same_addres
     EXPECT_THAT(server.kicked_guids(), ElementsAre("FORGED", "GUID1"));
 }
 
+TEST_F(Polling, kicks_a_player_without_userinfo_at_the_second_poll) {
+    const auto poll = [&](Poller& poller) {
+        poller.tick(1);
+        rcon.flush(Priority::poll, std::chrono::seconds(30));
+        return server.kicked_guids();
+    };
+    const auto join = [&](int slot, const char* guid, const char* ip, bool has_userinfo) {
+        server.join(slot, {.guid = guid, .ip = ip, .has_userinfo = has_userinfo});
+    };
+    server.join(1, {.guid = "LOADING", .loading = true});
+    join(2, "ENGINE-BOT", "bot", false);
+    // A slot that was just left looks the same for two seconds.
+    join(3, "LEFT", "10.0.0.3", false);
+    join(4, "LEFT", "10.0.0.4", false);
+    join(5, "LEFT", "10.0.0.5", false);
+    join(6, "UNSEEN", "10.0.0.6", false);
+    EXPECT_THAT(poll(poller_), IsEmpty());
+    server.leave(3);
+    join(4, "SUCCESSOR", "10.0.0.4", true);
+    join(5, "LEFT TOO", "10.0.0.55", false);
+    EXPECT_THAT(poll(poller_), ElementsAre("UNSEEN"));
+
+    // Another player connects just before the kick is sent.
+    BotContext late = bot;
+    late.publish = [this](const Event& event) {
+        clients.slots()->advance();
+        clients.slots()->connected(event.client_id.value());
+        return true;
+    };
+    Poller poller(late, [](const Event&) {});
+    poll(poller);
+    EXPECT_THAT(poll(poller), ElementsAre("UNSEEN"));
+}
+
 TEST_F(Polling, updates_the_player_list_while_no_log_is_followed) {
     set_follows_log(false);
     Penalty ban;
@@ -159,7 +194,7 @@ TEST_F(Polling, updates_the_player_list_while_no_log_is_followed) {
     ban.client_id = store("BANNED", 0);
     storage->save_penalty(ban);
     const auto join_engine_bot = [&](int slot) {
-        server.join(slot, {.name = "Cheetah"});
+        server.join(slot, {.name = "Cheetah", .ip = "bot"});
         server.change_guid(slot, "");
     };
     const auto guids = [&] {

@@ -193,10 +193,11 @@ std::string GameServer::status() const {
         "--- ----- ---- --------------- ------- --------------------- ----- -----\n",
         cvars_.find("mapname")->second);
     for (const auto& [slot, player] : players_) {
-        text +=
-            fmt::format("{:3} {:5} {:>4} {:15} {:7} {:21} {:5} {:5}\n", slot, player.score,
-                        player.loading ? "CNCT" : std::to_string(player.ping), player.name + "^7",
-                        0, fmt::format("{}:{}", player.ip, player.port), 1234, 25000);
+        const std::string address =
+            player.ip == "bot" ? player.ip : fmt::format("{}:{}", player.ip, player.port);
+        text += fmt::format("{:3} {:5} {:>4} {:15} {:7} {:21} {:5} {:5}\n", slot, player.score,
+                            player.loading ? "CNCT" : std::to_string(player.ping),
+                            player.name + "^7", 0, address, 1234, 25000);
     }
     return text + "\n";
 }
@@ -205,11 +206,12 @@ std::string GameServer::dumpuser(int slot) const {
     const auto found = players_.find(slot);
     if (found == players_.end()) return fmt::format("Player {} is not on the server\n", slot);
     const GamePlayer& player = found->second;
+    std::string text = "userinfo\n--------\n";
+    if (!player.has_userinfo) return text;
     // Split like an info string, so that a test can put further keys into a value.
     const std::string info = fmt::format(
         R"(\ip\{}:{}{}\name\{}\gear\{}\cg_rgb\{}\authl\{}\cl_guid\{})", player.ip, player.port,
         player.forged_keys, player.name, player.gear, player.armband, player.auth, player.guid);
-    std::string text = "userinfo\n--------\n";
     for (const auto& [key, value] : parse_info_string(info)) {
         if (!value.empty()) text += fmt::format("{:20}{}\n", key, value);
     }

@@ -157,8 +157,12 @@ void GameServer::log_userinfo_changed(int slot) {
 void GameServer::log_connection(int slot) {
     const GamePlayer& player = players_.at(slot);
     log_line(fmt::format("ClientConnect: {}", slot));
-    log_userinfo(slot);
-    log_userinfo_changed(slot);
+    if (player.has_userinfo) {
+        log_userinfo(slot);
+        log_userinfo_changed(slot);
+    } else {
+        log_line(fmt::format("ClientDisconnect: {}", slot));
+    }
     if (!player.auth.empty()) {
         log_line(fmt::format("AccountValidated: {} - {} - {} - 6", slot, player.name, player.auth));
     }

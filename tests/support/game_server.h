@@ -25,7 +25,7 @@ namespace qv::test {
 struct GamePlayer {
     std::string name = "Player";
     std::string guid = {};
-    std::string ip = {};
+    std::string ip = {};     // "bot" for one of the game's own bots
     std::uint16_t port = 0;  // set by join()
     Team team = Team::Free;
     std::string auth = {};  // game account
@@ -37,6 +37,9 @@ struct GamePlayer {
     bool loading = false;  // "status" shows CNCT as the ping
     // Userinfo that a modified client puts before its other keys, such as "\\authl\\boss".
     std::string forged_keys = {};
+    // False: the client's own keys left the server no space for its "ip" key. The player is logged
+    // as disconnected, but plays on with an empty userinfo.
+    bool has_userinfo = true;
 };
 
 struct GameServerOptions {

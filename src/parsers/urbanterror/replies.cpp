@@ -104,6 +104,11 @@ PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs) {
     return player;
 }
 
+bool has_empty_userinfo(std::string_view reply) {
+    const std::vector<std::string_view> found = words(reply);
+    return found.size() == 2 && found[0] == "userinfo";  // the heading and its underline
+}
+
 UserInfo read_userinfo(const Event& event) {
     if (!event.text()) return {};
     try {

@@ -51,6 +51,8 @@ PlayerInfo read_player_info(std::string_view cid, std::string_view reply);
 // The same from a userinfo line of the game log. Its keys are exact, so the first "name" counts.
 using UserInfo = std::vector<std::pair<std::string, std::string>>;
 PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs);
+// Whether a reply to "dumpuser" says that the slot is taken, but lists nothing.
+bool has_empty_userinfo(std::string_view reply);
 // The pairs of an "EVT_CLIENT_INFO_CHANGE"; empty when its data has another form.
 UserInfo read_userinfo(const Event& event);
 

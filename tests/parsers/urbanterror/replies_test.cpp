@@ -63,6 +63,14 @@ TEST(PlayerInfoReply, has_no_name_when_the_key_is_repeated) {
     }
 }
 
+TEST(PlayerInfoReply, has_an_empty_userinfo_only_when_it_has_nothing_below_its_heading) {
+    EXPECT_TRUE(has_empty_userinfo("userinfo\n--------\n"));
+    for (const char* reply :
+         {"", "Player 3 is not on the server\n", "userinfo\n--------\nname\n"}) {
+        EXPECT_FALSE(has_empty_userinfo(reply)) << reply;
+    }
+}
+
 TEST(PlayersReply, gives_the_teams) {
     const auto teams = read_player_teams(
         "Map: ut4_casa TEAM:RED\nPlayers: 3\n"

@@ -107,9 +107,8 @@ void load_teams(const BotContext& bot) {
             bot.clients.update(player.slot, [&](Client& found) { found.team = player.team; });
         }
     } catch (const std::exception&) {
-        return;  // the log reports each team again when it changes
+        // Repeated at the next poll, or reported by the log when the team changes.
     }
-    log::info("Startup sync: player teams loaded");
 }
 
 void load_server_info(const BotContext& bot, const BotWording& wording) {
@@ -138,7 +137,7 @@ void update_players(const BotContext& bot, const std::vector<StatusPlayer>& list
                     const std::vector<StatusPlayer>& newcomers) {
     remove_absent_players(bot, listed);
     for (const StatusPlayer& row : newcomers) register_player(bot, row);
-    if (!newcomers.empty()) load_teams(bot);
+    if (!listed.empty()) load_teams(bot);
 }
 
 bool refresh_server_info(const BotContext& bot) {

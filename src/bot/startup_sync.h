@@ -14,7 +14,8 @@ namespace qv {
 bool synchronize(const BotContext& bot, const BotWording& wording);
 
 // Removes the players that a "status" reply no longer lists, and queries and adds the newcomers
-// among those it lists. Emits no events. Throws Error when the exchange fails.
+// among those it lists. Loads everybody's team. Emits no events. Throws Error when the exchange
+// fails.
 void update_players(const BotContext& bot, const std::vector<StatusPlayer>& listed,
                     const std::vector<StatusPlayer>& newcomers);
 

@@ -212,8 +212,10 @@ TEST_F(Polling, updates_the_player_list_while_no_log_is_followed) {
     EXPECT_THAT(guids(), ElementsAre("1 GUID1", "2 GUID2"));
     EXPECT_EQ(clients.get_by_cid("2").value().team, Team::Red);
     const std::size_t queries = server.commands("dumpuser").size();
+    server.change_team(2, Team::Blue);
     poller_.tick(2);
     EXPECT_EQ(server.commands("dumpuser").size(), queries) << "nobody has joined or left";
+    EXPECT_EQ(clients.get_by_cid("2").value().team, Team::Blue);
 
     server.join(1, {.name = "Newcomer", .guid = "GUID4"});
     join_engine_bot(2);

@@ -53,7 +53,10 @@ void Poller::tick(std::uint64_t number, const std::stop_token& stop) {
             try_step([&] { refresh_player(player); });
         }
     }
-    if (number % 6 == 0) try_step([&] { refresh_server_info(bot_); });
+    // Until the map is known, the Live page hides the players.
+    if (number % 6 == 0 || !bot_.game.get().map_name) {
+        try_step([&] { refresh_server_info(bot_); });
+    }
 }
 
 void Poller::poll_status() {

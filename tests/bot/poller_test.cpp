@@ -100,7 +100,11 @@ TEST_F(Polling, reads_scores_and_server_variables) {
     server.join(3, {.score = -3, .ping = 999});
     server.join(4, {.score = 5});
     connect_unknown("3");
+    poller_.tick(1);
+    EXPECT_EQ(game.get().map_name, server.map()) << "asked for at once while it is unknown";
     server.set_cvar("sv_hostname", "Night Watch");
+    poller_.tick(2);
+    EXPECT_NE(game.get().hostname, "Night Watch") << "asked for at every sixth tick";
     poller_.tick(6);
     EXPECT_EQ(clients.get_by_cid("3")->score, -3);
     EXPECT_EQ(clients.get_by_cid("3")->ping, 999U);

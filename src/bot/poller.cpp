@@ -109,7 +109,7 @@ void Poller::check_present_player(const Client& player, const StatusPlayer& row)
                                  [&](Client& live) { live.banned = is_banned; });
     }
     // The table can still have a banned player whose slot is someone else's by now.
-    if (is_banned && bot_.parser.confirm_player(player, bot_.send_options) == Delivery::answered) {
+    if (is_banned && bot_.parser.confirm_player(player, bot_.send_options) == Presence::present) {
         kick_banned_player(bot_.queued(Priority::penalty), player);
     }
 }

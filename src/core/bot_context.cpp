@@ -50,23 +50,25 @@ Delivery send_to_slot(const BotContext& bot, const Client& player, std::string_v
     return bot.rcon.execute(one_line(command), options_for(bot, player, priority));
 }
 
-// Delivery::answered unless the player is known to have left, or must be confirmed and is not.
-Delivery check_presence(const BotContext& bot, const Client& player) {
-    if (has_left(bot, player)) return Delivery::cancelled;
-    if (!bot.confirms_players) return Delivery::answered;
+// Presence::present unless the player is known to have left, or must be confirmed and is not.
+Presence check_presence(const BotContext& bot, const Client& player) {
+    if (has_left(bot, player)) return Presence::left;
+    if (!bot.confirms_players) return Presence::present;
     return bot.parser.confirm_player(player, options_at_least(bot, Priority::penalty));
 }
 
 // The steps that kicks and bans share. `send` issues the commands with the given options.
 Delivery remove_player(const BotContext& bot, const Client& player, EventKey key,
                        std::string_view reason, const std::function<Delivery(SendOptions)>& send) {
-    const Delivery presence = check_presence(bot, player);
-    if (const auto problem = kick_problem(presence)) {
+    const Presence presence = check_presence(bot, player);
+    if (presence != Presence::present) {
+        const Delivery outcome =
+            presence == Presence::left ? Delivery::cancelled : Delivery::unanswered;
         log::info("Player not kicked", {{"cid", cid_of(player)},
                                         {"player", player.name},
                                         {"reason", reason},
-                                        {"problem", *problem}});
-        return presence;
+                                        {"problem", *kick_problem(outcome)}});
+        return outcome;
     }
     const std::optional<std::int64_t> slot = slot_number(cid_of(player));
     if (slot &&

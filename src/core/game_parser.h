@@ -25,6 +25,13 @@ struct Unrecognized {
 };
 using ParsedAction = std::variant<Event, Ignored, Unrecognized>;
 
+// Whether a player is still in their slot, as the game server reports it.
+enum class Presence : std::uint8_t {
+    present,
+    left,
+    unknown,  // the server stayed silent
+};
+
 // Command templates. "%(cid)s" stands for a slot, "%(message)s", "%(name)s" and "%(value)s" for
 // texts.
 struct GameCommands {
@@ -50,10 +57,9 @@ public:
 
     virtual std::string get_map() const = 0;
     virtual std::vector<std::string> get_player_list() const = 0;
-    // Asks the game server whether the player is still in their slot. Delivery::answered: yes, by
-    // their GUID or, as a modified client can change that, their address; cancelled: no;
-    // unanswered: the server stayed silent.
-    virtual Delivery confirm_player(const Client& player, SendOptions options = {}) const = 0;
+    // Asks the game server. The player is recognised by their GUID or, as a modified client can
+    // change that, their address.
+    virtual Presence confirm_player(const Client& player, SendOptions options = {}) const = 0;
     virtual void say(std::string_view message, SendOptions options = {}) const = 0;
     virtual void message(std::string_view cid, std::string_view message,
                          SendOptions options = {}) const = 0;

@@ -95,14 +95,14 @@ std::vector<std::string> UrbanTerrorParser::get_player_list() const {
     return slots;
 }
 
-Delivery UrbanTerrorParser::confirm_player(const Client& player, SendOptions options) const {
+Presence UrbanTerrorParser::confirm_player(const Client& player, SendOptions options) const {
     const std::string cid = player.cid.value_or("");
     const RconReply reply =
         rcon_.send(fmt::format("dumpuser {}", checked_slot(cid)), std::move(options));
-    if (!reply.answered) return Delivery::unanswered;
+    if (!reply.answered) return Presence::unknown;
     const PlayerInfo info = read_player_info(cid, reply.text);
     const bool has_address = !info.address.empty() && info.address == player.address;
-    return has_address || info.guid == player.guid ? Delivery::answered : Delivery::cancelled;
+    return has_address || info.guid == player.guid ? Presence::present : Presence::left;
 }
 
 void UrbanTerrorParser::say(std::string_view message, SendOptions options) const {

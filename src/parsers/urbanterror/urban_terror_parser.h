@@ -22,7 +22,7 @@ public:
 
     std::string get_map() const override;
     std::vector<std::string> get_player_list() const override;
-    Delivery confirm_player(const Client& player, SendOptions options = {}) const override;
+    Presence confirm_player(const Client& player, SendOptions options = {}) const override;
     void say(std::string_view message, SendOptions options = {}) const override;
     void message(std::string_view cid, std::string_view message,
                  SendOptions options = {}) const override;

@@ -58,8 +58,8 @@ Presence check_presence(const BotContext& bot, const Client& player) {
 }
 
 // The steps that kicks and bans share. `send` issues the commands with the given options.
-Delivery remove_player(const BotContext& bot, const Client& player, EventKey key,
-                       std::string_view reason, const std::function<Delivery(SendOptions)>& send) {
+Delivery send_kick(const BotContext& bot, const Client& player, EventKey key,
+                   std::string_view reason, const std::function<Delivery(SendOptions)>& send) {
     const Presence presence = check_presence(bot, player);
     if (presence != Presence::present) {
         const Delivery outcome =
@@ -116,11 +116,11 @@ bool store_ban(const BotContext& bot, const Client& player, const Penalty& penal
 
 // A stored ban is in force whatever becomes of the kick, so an RCON error must not hide it from the
 // caller. The poller repeats the kick.
-BanResult remove_banned_player(const BotContext& bot, const Client& player, bool is_stored,
-                               EventKey key, std::string_view reason,
-                               const std::function<Delivery(SendOptions)>& send) {
+BanResult kick_after_ban(const BotContext& bot, const Client& player, bool is_stored, EventKey key,
+                         std::string_view reason,
+                         const std::function<Delivery(SendOptions)>& send) {
     try {
-        return {is_stored, remove_player(bot, player, key, reason, send)};
+        return {is_stored, send_kick(bot, player, key, reason, send)};
     } catch (const Error& error) {
         if (!is_stored) throw;
         log::warn("Ban stored, but the kick failed",
@@ -191,7 +191,7 @@ void BotContext::bigtext(std::string_view text) const {
 }
 
 Delivery BotContext::kick(const Client& player, std::string_view reason) const {
-    return remove_player(*this, player, "EVT_CLIENT_KICK", reason, [&](SendOptions options) {
+    return send_kick(*this, player, "EVT_CLIENT_KICK", reason, [&](SendOptions options) {
         return parser.kick(cid_of(player), reason, std::move(options));
     });
 }
@@ -214,7 +214,7 @@ BanResult BotContext::ban(const Client& player, std::string_view reason,
         parser.ban(cid_of(player), reason, std::move(ban_options));
         return parser.kick(cid_of(player), reason, std::move(options));
     };
-    return remove_banned_player(*this, player, stored, "EVT_CLIENT_BAN", reason, send);
+    return kick_after_ban(*this, player, stored, "EVT_CLIENT_BAN", reason, send);
 }
 
 BanResult BotContext::temp_ban(const Client& player, std::string_view reason, std::uint32_t minutes,
@@ -228,7 +228,7 @@ BanResult BotContext::temp_ban(const Client& player, std::string_view reason, st
     const auto send = [&](SendOptions options) {
         return parser.temp_ban(cid_of(player), reason, minutes, std::move(options));
     };
-    return remove_banned_player(*this, player, stored, "EVT_CLIENT_BAN_TEMP", reason, send);
+    return kick_after_ban(*this, player, stored, "EVT_CLIENT_BAN_TEMP", reason, send);
 }
 
 Delivery BotContext::mute(const Client& player, std::uint32_t seconds) const {

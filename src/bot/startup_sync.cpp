@@ -15,9 +15,9 @@
 namespace qv {
 namespace {
 
-constexpr IdentifyOptions sync_options{"Startup sync: get_client_by_guid failed",
-                                       "Startup sync: failed to save client",
-                                       "Startup sync: failed to save client auth"};
+constexpr IdentifyOptions sync_options{"Player sync: get_client_by_guid failed",
+                                       "Player sync: failed to save client",
+                                       "Player sync: failed to save client auth"};
 
 // The player's userinfo. Without a reply, what the status row shows: the poller asks for the GUID
 // later. Nothing when the reply has no GUID, as for the game's bots.
@@ -30,7 +30,7 @@ std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& r
         if (info.is_name_ambiguous) info.name = row.player_name();
         return info;
     } catch (const std::exception& error) {
-        log::error("Startup sync: dumpuser failed", {{"slot", row.slot}, {"error", error.what()}});
+        log::error("Player sync: dumpuser failed", {{"slot", row.slot}, {"error", error.what()}});
     }
     return PlayerInfo{
         .cid = row.slot, .name = row.player_name(), .address = row.address, .ip = row.ip()};
@@ -38,10 +38,13 @@ std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& r
 
 void register_player(const BotContext& bot, const StatusPlayer& row) {
     const std::uint64_t log_position = bot.clients.slots()->position();
+    // Unlike Game::follows_log, false just after the log was opened: players may have joined and
+    // left before.
+    const bool has_log_events = log_position > 0;
     std::optional<PlayerInfo> info = query_row(bot, row);
     if (!info) {
         // One of the game's bots may have taken a player's slot.
-        if (log_position == 0) remove_player(bot, row.slot);
+        if (!has_log_events) remove_player(bot, row.slot);
         return;
     }
 
@@ -51,7 +54,7 @@ void register_player(const BotContext& bot, const StatusPlayer& row) {
         // While the log reports every connect, a different GUID from the same address means that
         // the player has changed it. The first one stays.
         const bool keeps_guid =
-            log_position > 0 ? bot.clients.slots()->still_holds(*known) : info->guid.empty();
+            has_log_events ? bot.clients.slots()->still_holds(*known) : info->guid.empty();
         if (keeps_guid && known->ip == ip_address(info->ip)) info->guid = known->guid;
         options.saves_sighting = !is_already_stored(*known, *info);
     }
@@ -62,7 +65,7 @@ void register_player(const BotContext& bot, const StatusPlayer& row) {
         live.score = row.score;
         live.ping = row.ping;
     });
-    log::info("Startup sync: registered player",
+    log::info("Player sync: registered player",
               {{"slot", row.slot}, {"name", player.name}, {"guid", player.guid}});
 }
 

@@ -69,8 +69,8 @@ void SlotTracker::set_serial(std::int64_t number, std::uint64_t serial) {
 void SlotTracker::kicked(const Client& player) {
     const std::lock_guard lock(mutex_);
     Slot& slot = slots_[slot_of(player)];
-    const bool follows_log = position_ > 0;
-    if (follows_log && slot.serial == player.serial) {
+    const bool has_log_events = position_ > 0;
+    if (has_log_events && slot.serial == player.serial) {
         slot.kicked_until = Clock::now() + kick_confirmation_time;
     }
 }

@@ -36,9 +36,11 @@ response::Ok handle(const request::SaveMapConfig& request, HandlerContext& conte
                 Json{{"id", stored->id}, {"skipped", true}}};
         }
         config.id = stored->id;
-        if (config.supported_gametypes.empty())
-            config.supported_gametypes = stored->supported_gametypes;
-        if (!config.default_gametype) config.default_gametype = stored->default_gametype;
+        if (config.source != "default_seed") {
+            if (config.supported_gametypes.empty())
+                config.supported_gametypes = stored->supported_gametypes;
+            if (!config.default_gametype) config.default_gametype = stored->default_gametype;
+        }
     }
     const auto id = context.storage.save_map_config(config);
     return {fmt::format("Saved map_config #{} ({})", id, config.map_name), Json{{"id", id}}};

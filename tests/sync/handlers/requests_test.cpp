@@ -235,10 +235,14 @@ TEST_F(Requests, replace_user_edits_with_a_default_only_on_request) {
     MapConfig config;
     config.map_name = "ut4_casa";
     config.timelimit = 5;
+    config.supported_gametypes = "3,4";
+    config.default_gametype = "3";
     parts_.storage->save_map_config(config);
 
     config.source = "default_seed";
     config.timelimit = 20;
+    config.supported_gametypes.clear();
+    config.default_gametype.reset();
     Json propagated = record::to_value(config);
     ask(request::SaveMapConfig{propagated});
     EXPECT_EQ(stored_config("ut4_casa").timelimit, 5);
@@ -246,6 +250,8 @@ TEST_F(Requests, replace_user_edits_with_a_default_only_on_request) {
     propagated["overwrite_user_edits"] = true;
     ask(request::SaveMapConfig{propagated});
     EXPECT_EQ(stored_config("ut4_casa").timelimit, 20);
+    EXPECT_EQ(stored_config("ut4_casa").supported_gametypes, "");
+    EXPECT_EQ(stored_config("ut4_casa").default_gametype, std::nullopt);
 }
 
 TEST_F(Requests, run_one_forced_update_at_a_time) {

@@ -39,9 +39,11 @@ std::optional<PushedChatLine> chat_line(Storage::Id server_id, const EventPayloa
                           .guid = std::move(guid)};
 }
 
-bool is_oversized(std::string_view guid, std::string_view name) {
-    constexpr std::size_t max_identity_bytes = 1024;
-    return guid.size() > max_identity_bytes || name.size() > max_identity_bytes;
+// A line of the game's log has less than 1 KiB, which repair_utf8() can triple.
+bool is_oversized(std::initializer_list<std::optional<std::string_view>> texts) {
+    constexpr std::size_t max_bytes = 4096;
+    return std::ranges::any_of(texts,
+                               [](const auto& text) { return text && text->size() > max_bytes; });
 }
 
 std::vector<PushedPlayer> players_to_store(const PlayerSyncBatch& batch) {
@@ -50,14 +52,15 @@ std::vector<PushedPlayer> players_to_store(const PlayerSyncBatch& batch) {
     std::size_t skipped = 0;
     for (const PlayerSync& player : batch.players) {
         if (player.guid.empty()) continue;  // all such players would share one row
-        if (is_oversized(player.guid, player.name) || players.size() == max_players) {
+        if (players.size() == max_players ||
+            is_oversized({player.guid, player.name, player.ip, player.auth})) {
             ++skipped;
             continue;
         }
         players.push_back({player.guid, player.name, player.ip, player.auth, player.group_bits});
     }
     if (skipped > 0) {
-        log::warn("Skipping pushed players: too many, or GUID or name too long",
+        log::warn("Skipping pushed players: too many, or text too long",
                   {{"server_id", batch.server_id}, {"count", skipped}});
     }
     return players;
@@ -77,6 +80,10 @@ std::optional<Time> expiry_of(const PenaltySync& penalty) {
 }  // namespace
 
 void store_server_status(Storage& storage, const HeartbeatRequest& heartbeat) {
+    if (is_oversized({heartbeat.status, heartbeat.current_map})) {
+        log::warn("Skipping server status: text too long", {{"server_id", heartbeat.server_id}});
+        return;
+    }
     storage.update_server_status(heartbeat.server_id, heartbeat.status, heartbeat.current_map,
                                  internal::clamp_to_signed(heartbeat.player_count),
                                  internal::clamp_to_signed(heartbeat.max_clients));
@@ -89,10 +96,10 @@ bool store_chat_events(Storage& storage, Storage::Id server_id,
         if (auto line = chat_line(server_id, event)) lines.push_back(*std::move(line));
     }
     const std::size_t skipped = std::erase_if(lines, [](const PushedChatLine& line) {
-        return is_oversized(line.guid.value_or(""), line.message.client_name);
+        return is_oversized({line.guid, line.message.client_name, line.message.message});
     });
     if (skipped > 0) {
-        log::warn("Skipping chat lines: GUID or name too long",
+        log::warn("Skipping chat lines: text too long",
                   {{"server_id", server_id}, {"count", skipped}});
     }
     if (lines.empty()) return true;
@@ -123,6 +130,10 @@ void store_players(Storage& storage, const PlayerSyncBatch& batch) {
 }
 
 void persist_penalty(Storage& storage, const PenaltySync& pushed) {
+    if (is_oversized({pushed.client_guid, pushed.client_name, pushed.reason})) {
+        log::warn("Skipping pushed penalty: text too long", {{"server_id", pushed.server_id}});
+        return;
+    }
     Penalty penalty;
     penalty.client_id = storage.ensure_client(pushed.client_guid, pushed.client_name);
     try {

@@ -156,25 +156,37 @@ TEST_F(Bots, a_registration_reports_a_saved_configuration_until_the_bot_has_lear
     EXPECT_EQ(register_again(), R"({"server_id":1,"config_version":2})");
 }
 
-TEST_F(Bots, oversized_players_and_speakers_are_skipped_with_one_warning_per_push) {
+TEST_F(Bots, oversized_texts_are_skipped_with_one_warning_per_push) {
     const auto id = register_bot("A");
-    const std::string longest(1024, 'x');
+    const std::string longest(4096, 'x');
     const std::string too_long = longest + 'x';
     PlayerSyncBatch batch{id, {{too_long, "Ann", {}, 64}, {"G", too_long, {}, 64}}};
-    batch.players.push_back({longest, longest, {}, 64});
+    batch.players.push_back({.guid = "G", .name = "Ann", .ip = too_long});
+    batch.players.push_back({.guid = "G", .name = "Ann", .auth = too_long});
+    batch.players.push_back({longest, longest, longest, 64, {}, longest});
     for (int i = 0; i < 300; ++i) batch.players.push_back({std::to_string(i), "Bob"});
     EXPECT_EQ(post("A", "/players", batch).status, 200);
     EXPECT_EQ(storage->list_clients(1, 0, {}, "id", "asc").total, 256);
 
     EventBatch events{id, {}};
-    for (const PlayerSync& speaker : std::span(batch.players).first(3)) {
-        const Json data = {{"Text", "gg"}, {"guid", speaker.guid}, {"name", speaker.name}};
+    for (const auto& [guid, name, text] : {std::tuple(too_long, longest, longest),
+                                           {longest, too_long, longest},
+                                           {longest, longest, too_long},
+                                           {longest, longest, longest}}) {
+        const Json data = {{"Text", text}, {"guid", guid}, {"name", name}};
         events.events.push_back({"9", now(), 1, {}, data});
     }
     EXPECT_EQ(post("A", "/events", events).status, 200);
     EXPECT_THAT(storage->get_chat_messages(10, {}), SizeIs(1));
-    EXPECT_THAT(log.text(), testing::ContainsRegex("WARN[^\n]*Skipping pushed players[^\n]*=47"));
-    EXPECT_THAT(log.text(), testing::ContainsRegex("WARN[^\n]*Skipping chat[^\n]*=2"));
+    EXPECT_THAT(log.text(), testing::ContainsRegex("WARN[^\n]*Skipping pushed players[^\n]*=49"));
+    EXPECT_THAT(log.text(), testing::ContainsRegex("WARN[^\n]*Skipping chat[^\n]*=3"));
+
+    PenaltySync penalty = penalty_of(id);
+    penalty.reason = too_long;
+    EXPECT_EQ(post("A", "/penalties", penalty).status, 200);
+    EXPECT_THAT(storage->get_penalties_by_server(id, 10), SizeIs(0));
+    EXPECT_EQ(post("A", "/heartbeat", HeartbeatRequest{id, "online", too_long}).status, 200);
+    EXPECT_EQ(server(id).current_map, std::nullopt);
 }
 
 TEST_F(Bots, chat_belongs_to_the_guid_and_keeps_its_server_and_time) {

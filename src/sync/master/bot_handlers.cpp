@@ -172,7 +172,7 @@ Response handle_events(const Call& call) {
 
 Response handle_penalty_sync(const Call& call) {
     const auto penalty = call.body<PenaltySync>();
-    call.authorize_server(penalty.server_id);
+    if (!call.authorize_server(penalty.server_id)) return empty();
     log::info("Received penalty sync",
               {{"server_id", penalty.server_id},
                {"penalty_type", penalty.penalty_type},
@@ -188,7 +188,8 @@ Response handle_penalty_sync(const Call& call) {
 }
 
 Response handle_player_sync(const Call& call) {
-    call.authorize_server(call.body_head<BatchHead>().server_id);
+    // A later server could get the id of one that does not exist, and with it these players.
+    if (!call.authorize_server(call.body_head<BatchHead>().server_id)) return empty();
     const auto batch = call.body<PlayerSyncBatch>();
     log::info("Received player sync",
               {{"server_id", batch.server_id}, {"count", batch.players.size()}});

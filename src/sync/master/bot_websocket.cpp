@@ -69,8 +69,9 @@ private:
         log::info("Client identified via WS", {{"server_id", *id}});
     }
 
-    void authorize(Storage::Id server_id) const {
-        authorize_server(master_.storage, server_id, certificate_);
+    // Returns whether there is such a server.
+    bool authorize(Storage::Id server_id) const {
+        return authorize_server(master_.storage, server_id, certificate_).has_value();
     }
 
     void handle(const message::Heartbeat& heartbeat) {
@@ -88,7 +89,7 @@ private:
     }
 
     void handle(const message::Penalty& penalty) {
-        if (penalty.server_id != server_id_) authorize(penalty.server_id);
+        if (!authorize(penalty.server_id)) return;
         forward_penalty(master_.connections, *server_id_, penalty);
         try {
             persist_penalty(master_.storage, penalty);

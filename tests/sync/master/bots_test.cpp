@@ -3,6 +3,7 @@
 #include "core/event.h"
 #include "fixture.h"
 #include "model/chat.h"
+#include "model/player_groups.h"
 #include "storage/sqlite/connection.h"
 #include "support/temp_dir.h"
 #include "sync/master/maintenance.h"
@@ -187,6 +188,13 @@ TEST_F(Bots, oversized_texts_are_skipped_with_one_warning_per_push) {
     EXPECT_THAT(storage->get_penalties_by_server(id, 10), SizeIs(0));
     EXPECT_EQ(post("A", "/heartbeat", HeartbeatRequest{id, "online", too_long}).status, 200);
     EXPECT_EQ(server(id).current_map, std::nullopt);
+}
+
+TEST_F(Bots, nothing_is_stored_for_a_server_that_does_not_exist) {
+    EXPECT_EQ(post("A", "/players", PlayerSyncBatch{1, {{"G", "Ann", {}, 64}}}).status, 200);
+    EXPECT_EQ(post("A", "/penalties", penalty_of(1)).status, 200);
+    EXPECT_EQ(storage->list_clients(1, 0, {}, "id", "asc").total, 0);
+    EXPECT_THAT(storage->get_server_known_users(register_bot("B")), SizeIs(0));
 }
 
 TEST_F(Bots, chat_belongs_to_the_guid_and_keeps_its_server_and_time) {

@@ -14,8 +14,9 @@
 namespace qv::web {
 namespace {
 
-constexpr auto address_keys = std::to_array<std::string_view>(
-    {"server.public_ip", "server.rcon_ip", "quorvane.database", "web.bind_address", "update.url"});
+constexpr auto trimmed_keys =
+    std::to_array<std::string_view>({"server.public_ip", "server.rcon_ip", "server.game_log",
+                                     "quorvane.database", "web.bind_address", "update.url"});
 
 Json::json_pointer setting_pointer(std::string_view key) {
     return Json::json_pointer("/" + replace_all(key, ".", "/"));
@@ -79,8 +80,8 @@ void check_listen_port(const AppState& app, const QuorvaneConfig& config) {
 
 }  // namespace
 
-void trim_changed_addresses(const Json& before, Json& after) {
-    for (const std::string_view key : address_keys) {
+void trim_changed_settings(const Json& before, Json& after) {
+    for (const std::string_view key : trimmed_keys) {
         const Json value = setting_at(after, key);
         if (!value.is_string() || value == setting_at(before, key)) continue;
         after[setting_pointer(key)] = trim(value.get_ref<const std::string&>());

@@ -18,7 +18,7 @@ public:
         : Failure(400, "Invalid configuration: {}", reason) {}
 };
 
-void trim_changed_addresses(const Json& before, Json& after);
+void trim_changed_settings(const Json& before, Json& after);
 
 // Throws InvalidSetting for a value with which this process could not start or serve its web
 // interface, and RewriteError if `after` does not load. It may wait for a name server or a database

@@ -101,9 +101,11 @@ TEST_F(ConfigRoutes, an_unchanged_value_is_not_checked_again) {
                 StartsWith("400 Invalid configuration: web.bind_address: "));
 }
 
-TEST_F(ConfigRoutes, a_cleared_game_log_is_removed_from_the_file) {
+TEST_F(ConfigRoutes, a_game_log_is_trimmed_and_an_empty_one_removed) {
+    ASSERT_EQ(outcome(put(R"({"server": {"game_log": "/srv/new.log "}})")), "200 ");
+    EXPECT_EQ(QuorvaneConfig::from_file(file).server.game_log, "/srv/new.log");
     ASSERT_EQ(outcome(put(R"({"server": {"game_log": null}})")), "200 ");
-    EXPECT_EQ(QuorvaneConfig::from_file(file).server.game_log, "/srv/games.log");
+    EXPECT_EQ(QuorvaneConfig::from_file(file).server.game_log, "/srv/new.log");
     ASSERT_EQ(outcome(put(R"({"server": {"game_log": ""}})")), "200 ");
     EXPECT_EQ(QuorvaneConfig::from_file(file).server.game_log, std::nullopt);
 }

@@ -260,7 +260,7 @@ TEST_F(ManagedServers, a_busy_neighbour_does_not_hide_a_servers_chat) {
 
 TEST_F(ManagedServers, a_saved_configuration_gets_a_usable_game_log) {
     const std::pair<std::string, Json> cases[] = {
-        {" games.log ", "~/.q3a/q3ut4/games.log"}, {" /srv/a.log", " /srv/a.log"}, {" ", nullptr}};
+        {" games.log ", "~/.q3a/q3ut4/games.log"}, {" /srv/a.log ", "/srv/a.log"}, {" ", nullptr}};
     for (const auto& [sent, expected] : cases) {
         const Json body = {
             {"address", "192.0.2.2 "}, {"port", 1}, {"rcon_password", "p"}, {"game_log", sent}};

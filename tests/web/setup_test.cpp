@@ -50,13 +50,16 @@ TEST_F(FirstRunSetup, creates_the_account_saves_the_settings_and_closes) {
     EXPECT_EQ(error_of(complete({{"admin_username", " "}})), "400 Admin username is required");
     EXPECT_EQ(complete({{"admin_password", "short"}}).status, 400);
 
-    EXPECT_EQ(complete({{"server_port", 27961}, {"rcon_password", "new"}}).body,
-              R"({"ok":true,"message":"Setup complete! You can now log in."})");
+    EXPECT_EQ(
+        complete({{"server_port", 27961}, {"rcon_password", "new"}, {"game_log", "/srv/a.log "}})
+            .body,
+        R"({"ok":true,"message":"Setup complete! You can now log in."})");
 
     EXPECT_TRUE(password_matches("secret", app_.storage->get_admin_user("bo")->password_hash));
     const auto config = QuorvaneConfig::from_file(app_.state.config_path);
     EXPECT_EQ(config.server.port, 27961);
     EXPECT_EQ(config.server.rcon_password, "new");
+    EXPECT_EQ(config.server.game_log, "/srv/a.log");
     EXPECT_EQ(config.server.public_ip, "127.0.0.1");
     EXPECT_FALSE(needs_setup());
     expect_closed(403);

@@ -139,7 +139,7 @@ Response update_config(const Call& call) {
             const Json before = file;
             unmask_database(changes, file, call.app.config);
             merge(file, changes);
-            trim_changed_addresses(before, file);
+            trim_changed_settings(before, file);
             check_changed_settings(call.app, before, file);
         });
     } catch (const RewriteError& error) {

@@ -62,7 +62,7 @@ void check_changed_hosts(const GameServer& server, const sync::ServerConfigPaylo
 std::optional<std::string> normalized_game_log(const std::string& game_log) {
     const std::string_view name = trim(game_log);
     if (name.empty()) return std::nullopt;
-    if (name.find_first_of("/\\") != std::string_view::npos) return game_log;
+    if (name.find_first_of("/\\") != std::string_view::npos) return std::string(name);
 
     const std::string resolved = fmt::format("~/.q3a/q3ut4/{}", name);
     log::info("Resolving bare game_log filename to default Linux path",

@@ -100,7 +100,7 @@ Json settings_patch(const CompleteSetupRequest& body) {
 void apply_patch(Json& file, const Json& patch) {
     const Json before = file;
     file.merge_patch(patch);
-    trim_changed_addresses(before, file);
+    trim_changed_settings(before, file);
 }
 
 void check_patch_applies(const AppState& app, const Json& patch) {

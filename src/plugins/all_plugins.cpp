@@ -1,5 +1,10 @@
 #include "plugins/all_plugins.h"
 
+#include <algorithm>
+
+#include "base/error_prefix.h"
+#include "base/pattern.h"
+#include "base/text.h"
 #include "plugins/admin/admin_plugin.h"
 #include "plugins/adv/adv_plugin.h"
 #include "plugins/afk/afk_plugin.h"
@@ -34,6 +39,24 @@
 #include "plugins/xlrstats/xlrstats_plugin.h"
 
 namespace qv {
+namespace {
+
+void check_patterns(const std::string& plugin, const Json& values) {
+    const std::vector<PluginCatalogEntry> entries = catalog();
+    const auto entry = std::ranges::find(entries, plugin, &PluginCatalogEntry::name);
+    if (entry == entries.end()) return;
+    for (const SettingField& field : entry->schema.fields) {
+        if (!field.has_patterns) continue;
+        std::vector<std::string> patterns;
+        settings::assign(values.value(field.key, Json()), patterns);
+        for (const std::string& pattern : patterns) {
+            with_error_prefix(fmt::format("{}.{}: '{}'", plugin, field.key, pattern),
+                              [&] { Pattern(fmt::format("(?i){}", trim(pattern))); });
+        }
+    }
+}
+
+}  // namespace
 
 std::vector<std::unique_ptr<BuiltInPlugin>> make_plugins() {
     const auto commands = std::make_shared<CommandState>();
@@ -77,6 +100,16 @@ std::vector<PluginCatalogEntry> catalog() {
     std::vector<PluginCatalogEntry> entries;
     for (const auto& plugin : make_plugins()) entries.push_back(plugin->catalog_entry());
     return entries;
+}
+
+void check_changed_patterns(const Json& before, const Json& after) {
+    for (const Json& entry : after) {
+        const Json values = entry.value("settings", Json());
+        const bool is_unchanged = std::any_of(before.begin(), before.end(), [&](const Json& old) {
+            return old.is_object() && old.value("settings", Json()) == values;
+        });
+        if (values.is_object() && !is_unchanged) check_patterns(entry.value("name", ""), values);
+    }
 }
 
 }  // namespace qv

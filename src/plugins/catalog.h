@@ -18,6 +18,7 @@ struct SettingField {
     Json default_value;
     std::optional<std::vector<std::string>> options;
     std::optional<double> step;
+    bool has_patterns = false;  // not part of the JSON form
 
     QV_RECORD(SettingField,
               QV_FIELD(key),
@@ -51,5 +52,10 @@ struct PluginCatalogEntry {
 
 // All plugins with their settings schema, in registration order.
 std::vector<PluginCatalogEntry> catalog();
+
+// Throws Error for a pattern that its plugin cannot compile. The message gives the setting, the
+// pattern and the reason. Both are lists of [[plugins]] entries or null; a plugin's settings are
+// not checked when they are the same in both.
+void check_changed_patterns(const Json& before, const Json& after);
 
 }  // namespace qv

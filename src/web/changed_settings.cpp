@@ -8,6 +8,7 @@
 #include "config/rewrite_error.h"
 #include "config/toml_text.h"
 #include "net/listen.h"
+#include "plugins/catalog.h"
 #include "rcon/socket_address.h"
 #include "storage/create_storage.h"
 
@@ -103,6 +104,10 @@ void check_changed_settings(const AppState& app, const Json& before, const Json&
     if (changed("quorvane.database")) {
         check_setting("quorvane.database", [&] { check_storage(config.quorvane.database); });
     }
+
+    check_setting("plugins", [&] {
+        check_changed_patterns(setting_at(before, "plugins"), setting_at(after, "plugins"));
+    });
 
     const WebSection& web = config.web;
     if (web.admin_password && changed("web.admin_password")) {

@@ -101,6 +101,32 @@ TEST_F(ConfigRoutes, an_unchanged_value_is_not_checked_again) {
                 StartsWith("400 Invalid configuration: web.bind_address: "));
 }
 
+TEST_F(ConfigRoutes, refuses_a_pattern_that_a_plugin_cannot_compile) {
+    const auto put_pattern = [&](const char* plugin, const char* key, const char* pattern) {
+        const Json settings = {{key, {"good", pattern}}};
+        return outcome(put(Json{{"plugins", {{{"name", plugin}, {"settings", settings}}}}}.dump()));
+    };
+    for (const auto& [plugin, key] : {std::pair("censor", "bad_words"),
+                                      {"censor", "bad_names"},
+                                      {"censorurt", "banned_names"},
+                                      {"namechecker", "forbidden_patterns"}}) {
+        EXPECT_EQ(put_pattern(plugin, key, "f**k"),
+                  fmt::format("400 Invalid configuration: plugins: {}.{}: 'f**k': quantifier does "
+                              "not follow a repeatable item",
+                              plugin, key));
+        EXPECT_EQ(put_pattern(plugin, key, "f..k"), "200 ");
+    }
+
+    // A file may hold such a pattern already.
+    const Json bad_words = {{"bad_words", {"f**k"}}};
+    rewrite_config(file, [&](Json& root) {
+        root["plugins"] = {{{"name", "censor"}, {"settings", bad_words}}};
+    });
+    Json saved = Json::parse(app.as("admin").get("/api/v1/config").body)["saved"];
+    saved["plugins"][0]["enabled"] = false;
+    EXPECT_EQ(outcome(put(saved.dump())), "200 ");
+}
+
 TEST_F(ConfigRoutes, a_game_log_is_trimmed_and_an_empty_one_removed) {
     ASSERT_EQ(outcome(put(R"({"server": {"game_log": "/srv/new.log "}})")), "200 ");
     EXPECT_EQ(QuorvaneConfig::from_file(file).server.game_log, "/srv/new.log");

@@ -28,9 +28,11 @@ struct CensorSettings {
                 .choices({"kick", "ban"}),
             setting("bad_words", &CensorSettings::bad_words, "Bad words",
                     "Case-insensitive regular expressions, checked against chat messages and name "
-                    "changes"),
+                    "changes")
+                .patterns(),
             setting("bad_names", &CensorSettings::bad_names, "Bad names",
-                    "Case-insensitive regular expressions, checked against name changes only"));
+                    "Case-insensitive regular expressions, checked against name changes only")
+                .patterns());
     }
 };
 

@@ -18,7 +18,8 @@ struct CensorurtSettings {
     static auto table() {
         return std::tuple(setting("banned_names", &CensorurtSettings::banned_names, "Banned names",
                                   "Case-insensitive regular expressions, checked against player "
-                                  "names without colour codes"),
+                                  "names without colour codes")
+                              .patterns(),
                           setting("action", &CensorurtSettings::action, "Action",
                                   "Penalty for using a banned name")
                               .choices({"kick", "ban"}));

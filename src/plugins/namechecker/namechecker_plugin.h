@@ -32,7 +32,8 @@ struct NameCheckerSettings {
             setting("forbidden_patterns", &NameCheckerSettings::forbidden_patterns,
                     "Forbidden names",
                     "Case-insensitive regular expressions, checked against player names without "
-                    "colour codes. An empty pattern matches every name"));
+                    "colour codes. An empty pattern matches every name")
+                .patterns());
     }
 };
 

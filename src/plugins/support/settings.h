@@ -39,6 +39,7 @@ struct Setting {
     std::vector<std::string> options = {};
     std::optional<double> step = {};
     bool is_never_empty = false;
+    bool has_patterns = false;
 
     // The values that the web interface offers; the file may contain others.
     Setting choices(std::vector<std::string> words) && {
@@ -53,6 +54,11 @@ struct Setting {
     // An empty list keeps the default.
     Setting never_empty() && {
         is_never_empty = true;
+        return std::move(*this);
+    }
+    // The list holds regular expressions, which are checked when they are saved.
+    Setting patterns() && {
+        has_patterns = true;
         return std::move(*this);
     }
 };
@@ -139,6 +145,7 @@ PluginSchema schema() {
         field.default_value = defaults.*setting.member;
         if (!setting.options.empty()) field.options = setting.options;
         field.step = setting.step;
+        field.has_patterns = setting.has_patterns;
         result.fields.push_back(std::move(field));
     };
     std::apply([&](const auto&... setting) { (add(setting), ...); }, S::table());

@@ -50,12 +50,20 @@ void check_host_syntax(std::string_view key, const std::string& host) {
     throw CommandFailure(400, "{}: '{}' is not a host name or an IP address", key, host);
 }
 
-void check_changed_hosts(const GameServer& server, const sync::ServerConfigPayload& config) {
+void check_patterns(const sync::ServerConfigPayload& stored,
+                    const sync::ServerConfigPayload& config) try {
+    check_changed_patterns(record::to_value(stored.plugins), record::to_value(config.plugins));
+} catch (const Error& error) {
+    throw CommandFailure(400, error.what());
+}
+
+void check_changes(const GameServer& server, const sync::ServerConfigPayload& config) {
     const auto stored = sync::readable_config(server).value_or(sync::ServerConfigPayload{});
     if (config.address != stored.address) check_host_syntax("address", config.address);
     if (config.rcon_ip && config.rcon_ip != stored.rcon_ip) {
         check_host_syntax("rcon_ip", *config.rcon_ip);
     }
+    check_patterns(stored, config);
 }
 
 // A bare file name refers to the game's default directory. The bot expands the "~".
@@ -102,7 +110,7 @@ Response update_server_config(const Call& call) try {
     config.address = std::string(trim(config.address));
     if (config.rcon_ip) config.rcon_ip = std::string(trim(*config.rcon_ip));
     check_required_fields(config);
-    if (const auto server = call.storage().get_server(id)) check_changed_hosts(*server, config);
+    if (const auto server = call.storage().get_server(id)) check_changes(*server, config);
     if (config.game_log) config.game_log = normalized_game_log(*config.game_log);
 
     if (!sync::persist_server_config(call.storage(), call.master(), id, config)) {
@@ -129,8 +137,10 @@ Response server_update_plugin(const Call& call) try {
 
     const auto version =
         sync::change_server_config(call.storage(), call.master(), id, [&](GameServer& server) {
-            sync::ServerConfigPayload config = config_with_plugins(server);
+            const sync::ServerConfigPayload stored = config_with_plugins(server);
+            sync::ServerConfigPayload config = stored;
             edit_plugin(*config.plugins, name, edit);
+            check_patterns(stored, config);
             return config;
         });
     if (!version) throw CommandFailure(404, "Server not found");

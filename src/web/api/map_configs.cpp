@@ -7,7 +7,7 @@ namespace qv::web {
 namespace {
 
 struct MapConfigBody : MapConfig {
-    std::optional<std::string> source;  // may be null here
+    std::optional<std::string> sent_source;  // a null becomes "user"
 
     QV_RECORD(MapConfigBody,
               QV_FIELD(map_name),
@@ -34,16 +34,17 @@ struct MapConfigBody : MapConfig {
               QV_FIELD(default_gametype).defaulted(),
               QV_FIELD(g_suddendeath).defaulted(),
               QV_FIELD(g_teamdamage).defaulted(),
-              QV_FIELD(source).defaulted());
+              record::field<Self>("source", &Self::sent_source).defaulted());
 };
 
 // The record that the request's body describes, with id 0.
 MapConfig config_from_body(const Call& call) {
     auto body = call.strict_body<MapConfigBody>();
-    body.map_name = std::string(trim(body.map_name));
-    if (body.map_name.empty()) throw Failure(400, "map_name is required");
-    body.MapConfig::source = body.source.value_or("user");
-    return body;
+    MapConfig& config = body;
+    config.map_name = std::string(trim(config.map_name));
+    if (config.map_name.empty()) throw Failure(400, "map_name is required");
+    config.source = body.sent_source.value_or("user");
+    return config;
 }
 
 MapConfig stored_config(const Call& call, Storage::Id id) {

@@ -25,8 +25,9 @@ GameServer register_server(const Call& call, const RegisterRequest& request) {
     Storage& storage = call.storage();
     std::lock_guard lock(call.registration_mutex);
     std::optional<GameServer> known;
-    store_or_fail("Failed to look up server by fingerprint",
-                  [&] { known = storage.get_server_by_fingerprint(request.cert_fingerprint); });
+    fail_on_store_error("Failed to look up server by fingerprint", [&] {
+        known = storage.get_server_by_fingerprint(request.cert_fingerprint);
+    });
 
     GameServer registered;
     const auto apply = [&](GameServer& server) {
@@ -39,14 +40,14 @@ GameServer register_server(const Call& call, const RegisterRequest& request) {
         registered = server;
     };
     if (known) {
-        store_or_fail("Failed to update server", [&] {
+        fail_on_store_error("Failed to update server", [&] {
             if (storage.change_server(known->id, apply)) return;
             throw StorageError(StorageError::Kind::NotFound, "");
         });
     } else {
         apply(registered);
-        store_or_fail("Failed to save new server",
-                      [&] { registered.id = storage.save_server(registered); });
+        fail_on_store_error("Failed to save new server",
+                            [&] { registered.id = storage.save_server(registered); });
     }
     return registered;
 }
@@ -54,7 +55,7 @@ GameServer register_server(const Call& call, const RegisterRequest& request) {
 // A store error fails the heartbeat: an empty list would end all rights.
 std::vector<EffectivePermission> effective_permissions(Storage& storage, Storage::Id server_id) {
     std::vector<EffectivePermission> permissions;
-    store_or_fail("Failed to read effective permissions", [&] {
+    fail_on_store_error("Failed to read effective permissions", [&] {
         for (EffectiveUser& user : storage.get_effective_users(server_id)) {
             if (user.group_bits == 0) continue;
             permissions.push_back({std::move(user.client_guid), user.group_bits});
@@ -123,7 +124,7 @@ Response handle_put_config(const Call& call) {
     if (!absent_on_store_error([&] { return call.authorize_server(id); })) return empty(404);
 
     bool exists = false;
-    store_or_fail("Failed to save server config", [&] {
+    fail_on_store_error("Failed to save server config", [&] {
         exists = call.storage().change_server(id, [&](GameServer& server) {
             server.config_json = config.config_json;
             server.config_version = config.config_version;

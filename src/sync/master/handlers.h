@@ -67,7 +67,7 @@ Response json(const T& value) {
 
 // Runs a store operation. A StorageError is logged at ERROR with the message and becomes
 // RequestError 500.
-void store_or_fail(std::string_view message, const std::function<void()>& operation);
+void fail_on_store_error(std::string_view message, const std::function<void()>& operation);
 
 // For the routes that answer a row that cannot be read like a missing one.
 template <class Read>

@@ -32,8 +32,8 @@ Storage::Id register_hub(const Call& call, const HubRegisterRequest& request) {
         forbid(request.cert_fingerprint, "a bot's certificate cannot register as a hub");
     }
     std::optional<Hub> known;
-    store_or_fail("Failed to look up hub by fingerprint",
-                  [&] { known = storage.get_hub_by_fingerprint(request.cert_fingerprint); });
+    fail_on_store_error("Failed to look up hub by fingerprint",
+                        [&] { known = storage.get_hub_by_fingerprint(request.cert_fingerprint); });
 
     const auto apply = [&](Hub& hub) {
         hub.name = request.hub_name;
@@ -42,12 +42,12 @@ Storage::Id register_hub(const Call& call, const HubRegisterRequest& request) {
         mark_online(hub, request.version, request.build_hash);
     };
     if (known) {
-        store_or_fail("Failed to update hub", [&] { storage.change_hub(known->id, apply); });
+        fail_on_store_error("Failed to update hub", [&] { storage.change_hub(known->id, apply); });
         return known->id;
     }
     Hub hub;
     apply(hub);
-    store_or_fail("Failed to save new hub", [&] { hub.id = storage.save_hub(hub); });
+    fail_on_store_error("Failed to save new hub", [&] { hub.id = storage.save_hub(hub); });
     return hub.id;
 }
 

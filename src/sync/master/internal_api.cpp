@@ -41,7 +41,8 @@ constexpr std::size_t message_limit = 2 * 1024 * 1024;
 
 }  // namespace
 
-void internal::store_or_fail(std::string_view message, const std::function<void()>& operation) {
+void internal::fail_on_store_error(std::string_view message,
+                                   const std::function<void()>& operation) {
     try {
         operation();
     } catch (const StorageError& error) {

@@ -162,7 +162,7 @@ function KnownUsers({ server }: ServerProps) {
                     <>
                       <Level bits={user.group_bits} />{' '}
                       {user.source === 'Server' && user.player_group_id === null && (
-                        <Badge>In the game, at the last visit</Badge>
+                        <Badge>In game at last visit</Badge>
                       )}
                     </>
                   ),

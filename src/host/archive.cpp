@@ -257,6 +257,11 @@ void validate_archive(const fs::path& archive, ArchiveFormat format) {
     }
 }
 
+void check_archive(const fs::path& archive, ArchiveFormat format) {
+    const Utf8Locale locale;
+    check_entries(Reader(archive, format));
+}
+
 void extract_archive(const fs::path& archive, const fs::path& directory, ArchiveFormat format,
                      const std::stop_token& stop) {
     const Utf8Locale locale;

@@ -18,6 +18,9 @@ public:
 // Checks the signature at the start of the file. Throws Error.
 void validate_archive(const std::filesystem::path& archive, ArchiveFormat format);
 
+// Reads all names and link targets. Throws BadArchive, or Error when the file cannot be read.
+void check_archive(const std::filesystem::path& archive, ArchiveFormat format);
+
 // Unpacks the archive into the directory, which is created if needed, and replaces existing files.
 // A tar archive loses its first path level; a zip archive does when all its entries share it.
 //

@@ -70,6 +70,7 @@ void download(const UrtMirror& mirror, TemporaryFile& archive, const std::stop_t
 
 void unpack(const fs::path& archive, ArchiveFormat format, const fs::path& install_dir,
             const std::stop_token& stop) {
+    check_archive(archive, format);
     const fs::path marker = incomplete_marker_path(install_dir);
     with_error_prefix(marker.native(), [&] { replace_file(marker, ""); });
     extract_archive(archive, install_dir, format, stop);

@@ -85,7 +85,7 @@ TEST_F(GameDownload, says_why_a_supplied_archive_is_rejected) {
         {std::string(200, '<'), "rejected: Not a zip archive", true},
         {test::game_archive().substr(0, 200), "rejected and deleted: ZipArchive::new fail", false},
     };
-    create_directory_tree(cache);
+    fetch({"/game.zip"}, cache);
     const fs::path archive = cache / "game.zip";
     for (const auto& each : cases) {
         replace_file(archive, each.content);
@@ -93,6 +93,7 @@ TEST_F(GameDownload, says_why_a_supplied_archive_is_rejected) {
                     ThrowsMessage<Error>(testing::StartsWith(
                         fmt::format("The archive {} was {}", archive.string(), each.reason))));
         EXPECT_EQ(path_exists(archive), each.is_kept) << each.reason;
+        EXPECT_TRUE(has_game_files(install)) << each.reason;
 
         replace_file(archive, each.content);
         fetch({"/game.zip"}, cache);

@@ -1,6 +1,5 @@
 #include "host/install_or_restore.h"
 
-#include <map>
 #include <optional>
 
 #include "base/error.h"
@@ -9,29 +8,78 @@
 #include "host/install_layout.h"
 
 namespace qv::host {
+namespace {
 
 namespace fs = std::filesystem;
 
-void install_or_restore(const std::string& unit, const DropIn& drop_in,
-                        const std::vector<fs::path>& files, const std::function<void()>& install) {
-    std::map<fs::path, std::string> earlier;
-    for (const fs::path& path : files) {
-        if (auto text = try_read_file(path)) earlier[path] = *std::move(text);
+struct SavedFile {
+    fs::path path;
+    std::string text;
+    fs::perms mode;
+
+    void restore() const {
+        if (try_read_file(path) != text) replace_file(path, text, 0600);
+        if (fs::status(path).permissions() != mode) fs::permissions(path, mode);
     }
-    const auto earlier_drop_in = drop_in.read();
-    const auto earlier_pid = main_pid(unit);
-    const auto restore = [&] {
-        for (const auto& [path, text] : earlier) {
-            if (try_read_file(path) != text) replace_file(path, text, 0600);
-        }
-        if (!earlier_drop_in) return;
-        if (drop_in.read() != earlier_drop_in) {
-            drop_in.write(*earlier_drop_in);
+};
+
+class SavedUnit {
+public:
+    SavedUnit(const std::string& unit, const DropIn& drop_in)
+        : unit_(unit),
+          drop_in_(drop_in),
+          drop_in_text_(drop_in.read()),
+          was_disabled_(enabled_state(unit) == "disabled"),
+          was_stopped_(is_stopped()),
+          pid_(main_pid(unit)) {}
+
+    void restore() const {
+        if (drop_in_text_ && drop_in_.read() != drop_in_text_) {
+            drop_in_.write(*drop_in_text_);
             daemon_reload();
         }
-        if (main_pid(unit) != earlier_pid) systemctl("restart", unit);
+        if (was_disabled_ && enabled_state(unit_) == "enabled") systemctl("disable", unit_);
+        if (was_stopped_) {
+            if (!is_stopped()) systemctl("stop", unit_);
+        } else if (main_pid(unit_) != pid_) {
+            systemctl("restart", unit_);
+        }
+    }
+
+private:
+    // Without a process it may also be about to be restarted.
+    bool is_stopped() const {
+        const std::string state = active_state(unit_);
+        return state == "inactive" || state == "failed";
+    }
+
+    std::string unit_;
+    DropIn drop_in_;
+    std::optional<std::string> drop_in_text_;
+    bool was_disabled_;
+    bool was_stopped_;
+    std::optional<std::uint32_t> pid_;
+};
+
+}  // namespace
+
+void install_or_restore(const std::string& unit, const DropIn& drop_in,
+                        const std::vector<fs::path>& files, const std::function<void()>& prepare,
+                        const std::function<void()>& install) {
+    std::vector<SavedFile> earlier_files;
+    for (const fs::path& path : files) {
+        if (auto text = try_read_file(path)) {
+            earlier_files.push_back({path, *std::move(text), fs::status(path).permissions()});
+        }
+    }
+    std::optional<SavedUnit> earlier_unit;
+    const auto restore = [&] {
+        for (const SavedFile& file : earlier_files) file.restore();
+        if (earlier_unit) earlier_unit->restore();
     };
     try {
+        prepare();
+        earlier_unit.emplace(unit, drop_in);
         install();
     } catch (const std::exception& failure) {
         try {
@@ -45,10 +93,11 @@ void install_or_restore(const std::string& unit, const DropIn& drop_in,
 }
 
 void install_game_or_restore(const fs::path& unit_dir, std::string_view slug,
-                             const fs::path& install_dir, const std::function<void()>& install) {
+                             const fs::path& install_dir, const std::function<void()>& prepare,
+                             const std::function<void()>& install) {
     std::vector<fs::path> files = {server_cfg_path(install_dir)};
     if (const auto executable = find_urt_binary(install_dir)) files.push_back(*executable);
-    install_or_restore(game_unit(slug), game_drop_in(unit_dir, slug), files, install);
+    install_or_restore(game_unit(slug), game_drop_in(unit_dir, slug), files, prepare, install);
 }
 
 }  // namespace qv::host

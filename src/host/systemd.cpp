@@ -47,6 +47,17 @@ std::string first_lines(std::string_view text, std::size_t count) {
     return repair_utf8(join({all.begin(), all.end()}, "\n"));
 }
 
+// What `systemctl is-active` or `is-enabled` prints.
+std::string query_state(const std::string& verb, const std::string& unit) {
+    validate_unit_name(unit);
+    try {
+        const auto result = run_process({"systemctl", verb, unit}, {.timeout = query_timeout});
+        return result.timed_out ? "unknown" : repair_utf8(trim(result.output));
+    } catch (const Error&) {
+        return "unknown";
+    }
+}
+
 }  // namespace
 
 std::string instance_unit(std::string_view base, std::string_view slug) {
@@ -116,14 +127,11 @@ UnitStatus unit_status(const std::string& unit) {
 }
 
 std::string active_state(const std::string& unit) {
-    validate_unit_name(unit);
-    try {
-        const auto result =
-            run_process({"systemctl", "is-active", unit}, {.timeout = query_timeout});
-        return result.timed_out ? "unknown" : repair_utf8(trim(result.output));
-    } catch (const Error&) {
-        return "unknown";
-    }
+    return query_state("is-active", unit);
+}
+
+std::string enabled_state(const std::string& unit) {
+    return query_state("is-enabled", unit);
 }
 
 std::optional<std::uint32_t> main_pid(const std::string& unit) {

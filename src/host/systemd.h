@@ -58,6 +58,8 @@ UnitStatus unit_status(const std::string& unit);
 
 // What `systemctl is-active` prints; "unknown" when it cannot be run or takes more than 10 s.
 std::string active_state(const std::string& unit);
+// The same for `systemctl is-enabled`.
+std::string enabled_state(const std::string& unit);
 // Nothing when the unit has no process or systemctl cannot be run.
 std::optional<std::uint32_t> main_pid(const std::string& unit);
 // The last lines of the unit's journal. Throws Error when journalctl cannot be started.

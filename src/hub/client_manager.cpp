@@ -129,20 +129,21 @@ void ClientManager::install(const std::string& slug, std::string_view config_tex
     const std::vector<fs::path> files = {directory / "qv.toml", certs / "ca.crt",
                                          certs / "client.crt", certs / "client.key",
                                          directory / uninstalled_marker};
-    host::install_or_restore(unit, drop_in(slug), files, [&] {
+    const auto write_files = [&] {
         with_error_prefix(certs.native(), [&] { create_directory_tree(certs); });
         write_secret(directory / "qv.toml", config_text);  // gets the RCON password later
         write_certificate(certs / "ca.crt", identity.ca_cert);
         write_certificate(certs / "client.crt", identity.client_cert);
         write_secret(certs / "client.key", identity.client_key);
         fs::remove(directory / uninstalled_marker);
-
+    };
+    host::install_or_restore(unit, drop_in(slug), files, write_files, [&] {
         update_drop_in(slug);
         host::daemon_reload();
-        const bool was_active = host::active_state(unit) == "active";
+        // A running bot still uses the certificate that has just been replaced.
+        host::systemctl("restart", unit);
+        // Last, because the sudoers rules allow no `disable` without `--now` to undo it.
         host::systemctl_now("enable", unit);
-        // The running bot still uses the certificate that has just been replaced.
-        if (was_active) host::systemctl("restart", unit);
     });
     log::info("Client installed and started", {{"slug", slug}});
 }

@@ -160,10 +160,6 @@ sync::MintClientCertResponse install_services(const std::string& slug,
                                               const std::string& server_name,
                                               const std::optional<GameServerWizardParams>& game,
                                               const ActionContext& context) {
-    if (game) {
-        context.report_progress(0, "download_game", "Getting the Urban Terror files", 5);
-        context.games.download(slug, game->force_download, context.stop);
-    }
     context.report_progress(1, "mint_cert",
                             fmt::format("Requesting client certificate for '{}'", slug), 10);
     auto identity = mint(mint_request(slug, server_name, game, context), context);
@@ -194,9 +190,14 @@ ActionResult run(const InstallClient& action, const ActionContext& context) {
 
     const std::string game_directory = context.games.install_path(slug);
     sync::MintClientCertResponse identity;
-    host::install_game_or_restore(context.environment.unit_dir, slug, game_directory, [&] {
-        identity = install_services(slug, action.server_name, game, context);
-    });
+    const auto download = [&] {
+        if (!game) return;
+        context.report_progress(0, "download_game", "Getting the Urban Terror files", 5);
+        context.games.download(slug, game->force_download, context.stop);
+    };
+    host::install_game_or_restore(
+        context.environment.unit_dir, slug, game_directory, download,
+        [&] { identity = install_services(slug, action.server_name, game, context); });
 
     Json data = {{"slug", slug},
                  {"slug_renamed", slug != action.slug},
@@ -218,10 +219,10 @@ ActionResult run(const sync::hub_action::InstallGameServer& action, const Action
     }
     context.games.validate(slug, action.params);
     const std::string directory = context.games.install_path(slug);
-    host::install_game_or_restore(context.environment.unit_dir, slug, directory, [&] {
-        context.games.download(slug, action.params.force_download, context.stop);
-        context.games.configure(slug, action.params);
-    });
+    host::install_game_or_restore(
+        context.environment.unit_dir, slug, directory,
+        [&] { context.games.download(slug, action.params.force_download, context.stop); },
+        [&] { context.games.configure(slug, action.params); });
     return {
         "Game server installed at " + directory,
         Json{{"slug", slug}, {"install_path", directory}, {"slug_renamed", slug != action.slug}}};

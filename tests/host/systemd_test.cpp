@@ -10,12 +10,15 @@
 #include "host/game_units.h"
 #include "host/install_or_restore.h"
 #include "support/fake_systemd.h"
+#include "support/game_host.h"
 
 namespace qv::host {
 namespace {
 
+using testing::ElementsAre;
 using testing::EndsWith;
 using testing::HasSubstr;
+using testing::IsEmpty;
 using testing::StartsWith;
 using testing::StrEq;
 using testing::ThrowsMessage;
@@ -50,28 +53,58 @@ TEST(Systemd, passes_no_unsafe_unit_name_to_sudo) {
     EXPECT_THAT(systemd.take_sudo_commands(), testing::IsEmpty());
 }
 
-TEST(Systemd, a_failed_installation_restarts_an_installed_unit_whose_process_has_changed) {
-    const test::FakeSystemd systemd;
-    const std::string unit = game_unit("a");
-    const DropIn drop_in = game_drop_in(systemd.unit_dir(), "a");
-    const auto fail = [&](pid_t before, pid_t after) {
-        systemd.set_main_pid(unit, before);
+class FailedInstallation : public testing::Test {
+protected:
+    // The sudo commands that follow the failure.
+    std::vector<std::string> undo(const std::function<void()>& prepare,
+                                  const std::function<void()>& install) const {
         EXPECT_THAT(([&] {
-                        install_or_restore(unit, drop_in, {}, [&] {
-                            systemd.set_main_pid(unit, after);
+                        install_or_restore(unit, drop_in, {file}, prepare, [&] {
+                            install();
+                            systemd.take_sudo_commands();
                             throw Error("no space");
                         });
                     }),
                     ThrowsMessage<Error>(StrEq("no space")));
         return systemd.take_sudo_commands();
-    };
-    EXPECT_THAT(fail(7, 8), testing::IsEmpty()) << "the unit was not installed";
+    }
+
+    const test::FakeSystemd systemd;
+    const test::TempDir directory;
+    const std::filesystem::path file = directory / "game";
+    const std::string unit = game_unit("a");
+    const DropIn drop_in = game_drop_in(systemd.unit_dir(), "a");
+};
+
+TEST_F(FailedInstallation, leaves_the_unit_as_it_was) {
+    const auto nothing = [] {};
+    const auto start = [&] { systemctl("start", unit); };
+    const auto restart = [&] { systemctl("restart", unit); };
+    const auto enable = [&] { systemctl("enable", unit); };
+    const auto exit = [&] { systemd.set_main_pid(unit, 0); };
     drop_in.create_directory();
     drop_in.write("");
-    systemd.take_sudo_commands();
-    EXPECT_THAT(fail(7, 7), testing::IsEmpty());
-    for (const auto& [before, after] : {std::pair(7, 8), {7, 0}, {0, 8}}) {
-        EXPECT_THAT(fail(before, after), testing::ElementsAre("systemctl restart " + unit));
+    EXPECT_THAT(undo(nothing, enable), ElementsAre("systemctl disable " + unit));
+    EXPECT_THAT(undo(nothing, start), ElementsAre("systemctl stop " + unit));
+    EXPECT_THAT(undo(nothing, exit), ElementsAre("systemctl stop " + unit));
+    EXPECT_THAT(undo(start, nothing), IsEmpty());
+    EXPECT_THAT(undo(restart, nothing), IsEmpty());
+    EXPECT_THAT(undo(nothing, restart), ElementsAre("systemctl restart " + unit));
+    EXPECT_THAT(undo(nothing, exit), ElementsAre("systemctl restart " + unit));
+}
+
+TEST_F(FailedInstallation, leaves_an_executable_executable) {
+    for (const char* text : {"old", "new"}) {
+        replace_file(file, "old");
+        std::filesystem::permissions(file, std::filesystem::perms(0750));
+        undo(
+            [&] {
+                std::filesystem::remove(file);
+                replace_file(file, text, 0644);
+            },
+            [] {});
+        EXPECT_EQ(read_file(file), "old");
+        EXPECT_EQ(test::file_mode(file), 0750u);
     }
 }
 

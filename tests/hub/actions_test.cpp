@@ -56,15 +56,16 @@ TEST_F(HubActions, installs_a_bot_with_its_game_server) {
     EXPECT_THAT(progress_steps(),
                 ElementsAre("slug_normalize", "port_select", "download_game", "mint_cert",
                             "install_game_server", "install_client", "done"));
-    EXPECT_THAT(systemd.take_sudo_commands(),
-                ElementsAre("install -d -m 0755 UNITS/urt@my-server.service.d",
-                            "tee UNITS/urt@my-server.service.d/override.conf",
-                            "systemctl daemon-reload", "systemctl enable urt@my-server.service",
-                            "systemctl start urt@my-server.service",
-                            "install -d -m 0755 UNITS/qv-client@my-server.service.d",
-                            "tee UNITS/qv-client@my-server.service.d/install.conf",
-                            "systemctl daemon-reload",
-                            "systemctl enable --now qv-client@my-server.service"));
+    EXPECT_THAT(
+        systemd.take_sudo_commands(),
+        ElementsAre("install -d -m 0755 UNITS/urt@my-server.service.d",
+                    "tee UNITS/urt@my-server.service.d/override.conf", "systemctl daemon-reload",
+                    "systemctl enable urt@my-server.service",
+                    "systemctl start urt@my-server.service",
+                    "install -d -m 0755 UNITS/qv-client@my-server.service.d",
+                    "tee UNITS/qv-client@my-server.service.d/install.conf",
+                    "systemctl daemon-reload", "systemctl restart qv-client@my-server.service",
+                    "systemctl enable --now qv-client@my-server.service"));
 
     const auto config = QuorvaneConfig::from_file(bot / "qv.toml");
     config.validate_for_mode(RunMode::Client);
@@ -236,6 +237,7 @@ TEST_F(HubActions, reconfigures_a_server_on_the_port_that_it_holds_itself) {
                 HasSubstr(fmt::format(
                     "net_port {} +set net_ip 127.0.0.1 +exec server.cfg +set a b\n", held.number)));
 
+    systemd.set_main_pid("urt@alpha.service", getpid());
     systemd.take_sudo_commands();
     systemd.refuse("daemon-reload");
     EXPECT_THAT(failure(action),

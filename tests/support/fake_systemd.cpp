@@ -41,27 +41,38 @@ fail() {
 has_drop_in() { compgen -G "$root/units/$unit.d/*.conf" >/dev/null; }
 start() {
     has_drop_in || fail 1 "Failed to start $unit: Unit $unit has a bad unit file setting."
-    touch "$state.active"
+    local directory pid=$$
+    directory=$(sed -n s/^WorkingDirectory=//p "$root/units/$unit.d"/*.conf)
+    if grep -qs exits "$directory/q3ut4/server.cfg"; then pid=0; fi
+    echo $pid >"$state.pid"
 }
 
 case $verb in
-    start | restart) start ;;
+    start) [[ -s $state.pid ]] || start ;;
+    restart) start ;;
     stop)
         has_drop_in || fail 5 "Failed to stop $unit: Unit $unit not loaded."
-        rm -f "$state.active"
+        rm -f "$state.pid"
         ;;
     enable)
         touch "$state.enabled"
-        if [[ $2 == --now ]]; then start; fi
+        if [[ $2 == --now && ! -s $state.pid ]]; then start; fi
         ;;
     disable)
         if [[ $unit == urt@* && ! -e $root/units/urt@.service ]]; then
             fail 1 "Failed to disable unit: Unit file $unit does not exist."
         fi
         rm -f "$state.enabled"
-        if [[ $2 == --now ]]; then rm -f "$state.active"; fi
+        if [[ $2 == --now ]]; then rm -f "$state.pid"; fi
         ;;
-    is-active) if [[ -e $state.active ]]; then echo active; else echo inactive; exit 3; fi ;;
+    is-active)
+        case $(cat "$state.pid" 2>/dev/null) in
+            "") echo inactive ;;
+            0) echo activating ;;
+            *) echo active && exit ;;
+        esac
+        exit 3
+        ;;
     is-enabled) if [[ -e $state.enabled ]]; then echo enabled; else echo disabled; exit 1; fi ;;
     show) cat "$state.pid" 2>/dev/null || echo 0 ;;
     status) seq -f "status line %g" 30 ;;
@@ -94,7 +105,7 @@ void FakeSystemd::refuse(std::string_view text) const {
 }
 
 bool FakeSystemd::is_active(const std::string& unit) const {
-    return path_exists(directory_ / "state" / (unit + ".active"));
+    return try_read_file(directory_ / "state" / (unit + ".pid")).value_or("0\n") != "0\n";
 }
 
 void FakeSystemd::set_main_pid(const std::string& unit, std::int64_t pid) const {

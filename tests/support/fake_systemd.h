@@ -14,7 +14,8 @@ namespace qv::test {
 // Puts `sudo`, `systemctl` and `journalctl` scripts first on the PATH of this process and its
 // children, and sets USER to "qv". They give the answers of systemd 252 and write only below
 // unit_dir(), which also stands in for /etc/systemd/system. The game's template unit is installed.
-// `sudo systemd-run` succeeds and runs nothing.
+// `sudo systemd-run` succeeds and runs nothing. A game server with "exits" in its server.cfg ends
+// right after each start and waits for the next one.
 class FakeSystemd {
 public:
     FakeSystemd();
@@ -28,6 +29,7 @@ public:
     void refuse(std::string_view text) const;
 
     bool is_active(const std::string& unit) const;
+    // 0 stands for a process that has ended and is about to be restarted.
     void set_main_pid(const std::string& unit, std::int64_t pid) const;
 
 private:

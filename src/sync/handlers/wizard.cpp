@@ -142,14 +142,15 @@ response::InstallComplete run_wizard_install(GameServerWizardParams params,
     check_sibling_conflicts(siblings, slug, params);
 
     std::optional<std::string> service;
-    host::install_game_or_restore(environment.unit_dir, slug, directory, [&] {
+    const auto download = [&] {
         if (host::has_game_files(directory) && !params.force_download) {
             log::info("UrT files already present — skipping download", {{"path", directory}});
         } else {
             job.set_stage("downloading", 10);
             host::download_and_extract_game(environment.mirrors, directory, std::nullopt, stop);
         }
-
+    };
+    host::install_game_or_restore(environment.unit_dir, slug, directory, download, [&] {
         job.set_stage("configuring", 75);
         host::write_game_config(directory, host::generate_server_cfg(params, wizard.server_name));
 

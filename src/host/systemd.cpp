@@ -8,6 +8,7 @@
 #include "base/file.h"
 #include "base/process.h"
 #include "base/text.h"
+#include "base/thread.h"
 #include "host/validation.h"
 
 namespace qv::host {
@@ -143,6 +144,15 @@ std::optional<std::uint32_t> main_pid(const std::string& unit) {
         return result.status == 0 && pid > 0u ? pid : std::nullopt;
     } catch (const Error&) {
         return std::nullopt;
+    }
+}
+
+void require_running(const std::string& unit, std::chrono::nanoseconds period) {
+    const auto pid = main_pid(unit);
+    sleep_for(period, {});
+    if (!pid || main_pid(unit) != pid) {
+        throw Error("{0} exited right after its start. 'sudo journalctl -u {0}' shows its output.",
+                    unit);
     }
 }
 

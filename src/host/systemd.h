@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <filesystem>
 #include <optional>
@@ -62,6 +63,9 @@ std::string active_state(const std::string& unit);
 std::string enabled_state(const std::string& unit);
 // Nothing when the unit has no process or systemctl cannot be run.
 std::optional<std::uint32_t> main_pid(const std::string& unit);
+// For a unit that has just been started: systemd reports only that its program could be executed.
+// Throws Error unless the same process still runs after `period`.
+void require_running(const std::string& unit, std::chrono::nanoseconds period);
 // The last lines of the unit's journal. Throws Error when journalctl cannot be started.
 std::string journal_tail(const std::string& unit, std::uint32_t line_count);
 

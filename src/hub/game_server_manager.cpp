@@ -201,6 +201,7 @@ void GameServerManager::register_instance(const std::string& slug, std::uint16_t
         host::register_game_unit(host::DropInAuthor::Hub, environment_.unit_dir, slug,
                                  canonical_or_unchanged(install_path(slug)), port);
     host::systemctl(host::active_state(unit) == "active" ? "restart" : "start", unit);
+    host::require_running(unit, environment_.start_check_period);
 }
 
 Steps GameServerManager::reconfigure(const std::string& slug,

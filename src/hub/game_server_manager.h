@@ -42,7 +42,7 @@ public:
 
     // Installing a game server takes two steps: download() gets the game unless it is there, and
     // configure() writes server.cfg and, with `register_systemd`, enables and starts the unit, or
-    // restarts it if it was running. Both throw Error and undo nothing.
+    // restarts it if it was running; it must then keep running. Both throw Error and undo nothing.
     void download(const std::string& slug, bool force, const std::stop_token& stop) const;
     void configure(const std::string& slug, const sync::GameServerWizardParams& params) const;
 

@@ -301,6 +301,13 @@ TEST_F(HubActions, a_failed_repetition_changes_neither_the_bot_nor_its_game_serv
         EXPECT_THAT(failure(InstallClient{"alpha", "Alpha", game}), HasSubstr(step));
         EXPECT_EQ(installed_files(), files);
     }
+
+    systemd.refuse("nothing");
+    game.hostname = "exits";
+    EXPECT_THAT(failure(InstallClient{"alpha", "Alpha", game}),
+                StartsWith("urt@alpha.service exited right after its start"));
+    EXPECT_EQ(installed_files(), files);
+    EXPECT_TRUE(systemd.is_active("urt@alpha.service"));
 }
 
 TEST_F(HubActions, a_removal_spares_another_users_game_server_with_the_same_slug) {

@@ -88,7 +88,8 @@ protected:
         const auto brief = std::chrono::milliseconds(10);
         hub_.emplace(
             settings, config_dir / "hub.toml", update_settings,
-            host::Environment{systemd.unit_dir(), {{web.url("/game.zip"), 100}}, {web.url("/ip")}},
+            host::Environment{
+                systemd.unit_dir(), {{web.url("/game.zip"), 100}}, {web.url("/ip")}, brief},
             hub::HubTiming{brief, std::chrono::hours(1), brief, brief});
         thread_ = start_thread("hub", [this](std::stop_token stop) {
             hub_->run(stop);

@@ -14,6 +14,7 @@ namespace qv::test {
 namespace {
 
 using testing::HasSubstr;
+using testing::ThrowsMessage;
 
 std::string simulated_server() {
     return read_file(build_dir() + "/tests/systemd/simulated_server");
@@ -37,6 +38,8 @@ void write_game_archive(const std::filesystem::path& path,
     std::ofstream archive(path, std::ios::binary);
     archive.write(zip.data(), old_offset).seekp(new_offset) << directory;
 }
+
+constexpr const char* exiting_server = "#!/bin/sh\nsleep 1\n";
 
 // A master, with a hub or a client bot on the same host.
 class Lifecycle : public TestHost {
@@ -112,6 +115,12 @@ protected:
         await(line, [&] { return api.get(server + "/chat").body.find(line) != std::string::npos; });
     }
 
+    void await_rcon(const std::string& server) const {
+        await("an answer from the game server", [&] {
+            return api.get(server + "/cvar/g_gravity").body.find("800") != std::string::npos;
+        });
+    }
+
     void kick_the_player(const std::string& server, const std::string& install_path) const {
         const auto log = file(install_path + "/q3ut4/games.log");
         const std::size_t start = read_file(log).size();
@@ -145,9 +154,7 @@ TEST_F(Lifecycle, of_a_hub_with_its_bots_and_game_servers) {
                     {{"port", 27970}, {"extra_args", {"+set", "motd", "100%h"}}}));
     EXPECT_THAT(shell("ps -o args= -u qv-hub"), HasSubstr("+set motd 100%h"));
     await_chat_from(server, 27970);
-    await("RCON on the new port", [&] {
-        return api.get(server + "/cvar/g_gravity").body.find("800") != std::string::npos;
-    });
+    await_rcon(server);
 
     for (const std::string action : {"stop", "start"}) {
         const Json result =
@@ -240,10 +247,11 @@ protected:
         return result.at("message");
     }
 
-    void await_rcon(const std::string& server) const {
-        await("an answer from the game server", [&] {
-            return api.get(server + "/cvar/g_gravity").body.find("800") != std::string::npos;
-        });
+    std::string game_state() const {
+        return shell(
+            "systemctl show -p UnitFileState,ActiveState,MainPID urt@ctf; "
+            "stat -c %a " +
+            std::string(game_path) + "/Quake3-UrT-Ded.x86_64");
     }
 
     void expect_only_the_record_to_go(const std::string& dead, const std::string& live) const {
@@ -279,16 +287,32 @@ TEST_F(RepeatedInstallation, spares_the_live_server_when_it_fails_or_its_records
 
     // No mirror answers.
     std::filesystem::remove(file(game_archive_path));
+    const std::string running = game_state();
     EXPECT_THAT(failure_of_forced_download(), HasSubstr("UrT download failed"));
+    EXPECT_EQ(game_state(), running);
     kick_the_player(first, game_path);
 
-    // The new game does not start.
-    write_game_archive(file(game_archive_path), "damaged");
-    EXPECT_THAT(failure_of_forced_download(),
-                HasSubstr("systemctl restart urt@ctf.service failed"));
-    await_rcon(first);
-    kick_the_player(first, game_path);
-    expect_only_the_record_to_go("/servers/2", first);
+    // The new game does not start, or exits after a second.
+    for (const auto& [executable, error, record] :
+         {std::tuple("damaged", "systemctl restart urt@ctf.service failed", "/servers/2"),
+          {exiting_server, "urt@ctf.service exited right after its start", "/servers/3"}}) {
+        write_game_archive(file(game_archive_path), executable);
+        EXPECT_THAT(failure_of_forced_download(), HasSubstr(error));
+        await_rcon(first);
+        kick_the_player(first, game_path);
+        expect_only_the_record_to_go(record, first);
+    }
+
+    // A stopped server stays stopped.
+    shell("systemctl disable --now urt@ctf");
+    const std::string stopped = game_state();
+    EXPECT_THAT(failure_of_forced_download(), HasSubstr("exited right after its start"));
+    EXPECT_EQ(game_state(), stopped);
+    std::filesystem::remove(file(game_archive_path));
+    EXPECT_THAT(failure_of_forced_download(), HasSubstr("UrT download failed"));
+    EXPECT_EQ(game_state(), stopped);
+    shell("systemctl enable --now urt@ctf");
+    expect_only_the_record_to_go("/servers/4", first);
 
     // The game server is restarted, but its bot cannot be configured. The bot is then stopped, and
     // the master restarted.
@@ -297,13 +321,13 @@ TEST_F(RepeatedInstallation, spares_the_live_server_when_it_fails_or_its_records
     shell("chmod u+w /var/lib/quorvane/hub/clients/ctf/certs");
     shell("systemctl stop qv-client@ctf; systemctl restart quorvane-master");
     await("the master", [&] { return api.get("/version").status == 200; });
-    expect_only_the_record_to_go("/servers/3", first);
+    expect_only_the_record_to_go("/servers/5", first);
 
     // The old record is deleted before the hub reports the new certificate.
     ASSERT_EQ(install_bot().at("ok"), true);
-    expect_only_the_record_to_go(first, "/servers/4");
+    expect_only_the_record_to_go(first, "/servers/6");
 
-    EXPECT_EQ(api.del("/servers/4").status, 204);
+    EXPECT_EQ(api.del("/servers/6").status, 204);
     EXPECT_EQ(shell("find /etc/systemd /var/lib/quorvane -name '*ctf*'"), "");
 }
 
@@ -339,17 +363,31 @@ TEST_F(Lifecycle, of_a_client_bot_without_a_hub) {
     EXPECT_EQ(defaults.at("scaffolding_present"), true);
     Json game = game_settings(defaults.at("suggested_install_path"));
     game["public_ip"] = "203.0.113.7";  // as behind NAT
-    successful(api.post(server + "/wizard/install", game));
-    await("the installation", [&] {
-        const Json status = successful(api.get(server + "/install-status"));
-        if (status.at("data").value("stage", "") == "error") throw Error(status.dump());
-        return status.at("response_type") == "InstallComplete";
-    });
+    const auto install_game = [&] {
+        successful(api.post(server + "/wizard/install", game));
+        await("the installation", [&] {
+            const Json status = successful(api.get(server + "/install-status"));
+            if (status.at("data").value("stage", "") == "error") throw Error(status.dump());
+            return status.at("response_type") == "InstallComplete";
+        });
+    };
+    install_game();
 
     successful(api.post(server + "/wizard/service/start"));
     EXPECT_TRUE(is_active("urt@night-shift"));
     await_chat_from(server, 27960);
     kick_the_player(server, game.at("install_path"));
+
+    game["force_download"] = true;
+    write_game_archive(file(game_archive_path), exiting_server);
+    EXPECT_THAT(install_game, ThrowsMessage<Error>(HasSubstr("exited right after its start")));
+    await_rcon(server);
+    write_game_archive(file(game_archive_path));
+    install_game();
+    EXPECT_EQ(successful(api.get(server)).at("port"), 27960);
+    await_rcon(server);
+    kick_the_player(server, game.at("install_path"));
+
     successful(api.post(server + "/wizard/service/stop"));
     EXPECT_FALSE(is_active("urt@night-shift"));
 

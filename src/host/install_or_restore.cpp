@@ -23,42 +23,32 @@ struct SavedFile {
     }
 };
 
-class SavedUnit {
-public:
-    SavedUnit(const std::string& unit, const DropIn& drop_in)
-        : unit_(unit),
-          drop_in_(drop_in),
-          drop_in_text_(drop_in.read()),
-          was_disabled_(enabled_state(unit) == "disabled"),
-          was_stopped_(is_stopped()),
-          pid_(main_pid(unit)) {}
+// A unit without a process may also be about to be restarted.
+bool is_stopped(const std::string& unit) {
+    const std::string state = active_state(unit);
+    return state == "inactive" || state == "failed";
+}
+
+struct SavedUnit {
+    const std::string& unit;
+    const DropIn& drop_in;
+    std::optional<std::string> drop_in_text = drop_in.read();
+    bool was_disabled = enabled_state(unit) == "disabled";
+    bool was_stopped = is_stopped(unit);
+    std::optional<std::uint32_t> pid = main_pid(unit);
 
     void restore() const {
-        if (drop_in_text_ && drop_in_.read() != drop_in_text_) {
-            drop_in_.write(*drop_in_text_);
+        if (drop_in_text && drop_in.read() != drop_in_text) {
+            drop_in.write(*drop_in_text);
             daemon_reload();
         }
-        if (was_disabled_ && enabled_state(unit_) == "enabled") systemctl("disable", unit_);
-        if (was_stopped_) {
-            if (!is_stopped()) systemctl("stop", unit_);
-        } else if (main_pid(unit_) != pid_) {
-            systemctl("restart", unit_);
+        if (was_disabled && enabled_state(unit) == "enabled") systemctl("disable", unit);
+        if (was_stopped) {
+            if (!is_stopped(unit)) systemctl("stop", unit);
+        } else if (main_pid(unit) != pid) {
+            systemctl("restart", unit);
         }
     }
-
-private:
-    // Without a process it may also be about to be restarted.
-    bool is_stopped() const {
-        const std::string state = active_state(unit_);
-        return state == "inactive" || state == "failed";
-    }
-
-    std::string unit_;
-    DropIn drop_in_;
-    std::optional<std::string> drop_in_text_;
-    bool was_disabled_;
-    bool was_stopped_;
-    std::optional<std::uint32_t> pid_;
 };
 
 }  // namespace
@@ -79,7 +69,7 @@ void install_or_restore(const std::string& unit, const DropIn& drop_in,
     };
     try {
         prepare();
-        earlier_unit.emplace(unit, drop_in);
+        earlier_unit.emplace(SavedUnit{unit, drop_in});
         install();
     } catch (const std::exception& failure) {
         try {

@@ -13,7 +13,9 @@ namespace qv {
 namespace {
 
 Descriptor lock(const std::filesystem::path& path, const std::stop_token& stop) {
-    Descriptor lock(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    // An exclusive lock on NFS needs write access, which a directory refuses.
+    Descriptor lock(::open(path.c_str(), O_RDWR | O_CLOEXEC));
+    if (!lock) lock = Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
     if (!lock) throw Error(system_error_text(errno));
 
     // A blocking flock cannot observe the stop token.

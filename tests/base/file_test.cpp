@@ -1,5 +1,6 @@
 #include "base/file.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -9,6 +10,7 @@
 #include <cstdlib>
 
 #include "base/error.h"
+#include "base/file_lock.h"
 #include "support/temp_dir.h"
 
 namespace qv {
@@ -117,6 +119,16 @@ TEST(File, reports_the_cause_of_an_error) {
               "Invalid argument (os error 22)");
     EXPECT_TRUE(fs::is_fifo(directory / "pipe"));
     EXPECT_EQ(entries(directory.path()), 3u) << "nothing is left beside them";
+}
+
+TEST(FileLock, is_open_for_writing_where_that_is_possible) {
+    const test::TempDir directory;
+    replace_file(directory / "bot.toml", "");
+    for (const auto& [path, access] :
+         {std::pair(directory / "bot.toml", O_RDWR), {directory.path(), O_RDONLY}}) {
+        const Descriptor lock = lock_for_replacement(path);
+        EXPECT_EQ(fcntl(lock.get(), F_GETFL) & O_ACCMODE, access) << path;
+    }
 }
 
 TEST(File, expands_only_the_current_users_home) {

@@ -2,6 +2,7 @@
 
 #include <semaphore.h>
 
+#include <atomic>
 #include <cerrno>
 #include <csignal>
 
@@ -18,8 +19,11 @@ struct Semaphore {
     sem_t semaphore;
 } interrupted;
 
+std::atomic<bool> signal_received = false;
+
 void on_signal(int) {
     const int saved_errno = errno;
+    signal_received = true;
     interrupted.post();
     errno = saved_errno;
 }
@@ -40,6 +44,10 @@ void Interrupt::wait(const std::stop_token& stop) const {
     while (::sem_wait(&interrupted.semaphore) != 0) {
         if (errno != EINTR) throw Error(system_error_text(errno));
     }
+}
+
+bool Interrupt::has_arrived() {
+    return signal_received;
 }
 
 }  // namespace qv

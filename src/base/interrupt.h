@@ -12,6 +12,9 @@ public:
 
     // Returns when one of the signals has arrived, even before this call, or a stop is requested.
     void wait(const std::stop_token& stop = {}) const;
+
+    // Whether one of the signals has arrived instead of ending the process.
+    static bool has_arrived();
 };
 
 }  // namespace qv

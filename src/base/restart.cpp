@@ -9,6 +9,7 @@
 #include "base/critical_section.h"
 #include "base/error.h"
 #include "base/file.h"
+#include "base/interrupt.h"
 #include "base/text.h"
 
 namespace qv {
@@ -50,6 +51,7 @@ void restart_process() {
     // Libraries open sockets and files without close-on-exec. A database server would keep the
     // transaction, and the locks, of a connection that stays open.
     ::close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
+    if (Interrupt::has_arrived()) exit_process(0);  // the new program would not learn of the signal
     ::execv(executable_path().c_str(), pointers.data());
     throw Error("{}: {}", executable_path().string(), system_error_text(errno));
 }

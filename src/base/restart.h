@@ -15,7 +15,7 @@ std::vector<std::string> process_arguments();
 
 // Waits for running critical sections, then executes the file at executable_path() with the same
 // arguments. The process id, standard streams and working directory stay. Throws Error when that
-// fails; the process then goes on.
+// fails; the process then goes on. After SIGINT or SIGTERM the process ends instead.
 [[noreturn]] void restart_process();
 
 // Waits for running critical sections, then ends the process without unwinding other threads.

@@ -29,8 +29,10 @@ void EventForwarder::run(const std::stop_token& stop) {
     while (!stop.stop_requested()) {
         if (!critical) critical.emplace(CriticalSection::Priority::BelowExit);
         auto connection = link_.connection();
-        const auto events = take(connection && !is_drained(connection) ? 0ms : 250ms, stop);
-        connection = is_exit_pending() ? std::nullopt : link_.connection();
+        const auto events =
+            take(batch_limit, connection && !is_drained(connection) ? 0ms : 250ms, stop);
+        const bool exit_waits = is_exit_pending();
+        connection = exit_waits ? std::nullopt : link_.connection();
         if (is_drained(connection)) {
             if (!events.empty()) forward(*connection, events);
         } else {
@@ -40,15 +42,17 @@ void EventForwarder::run(const std::stop_token& stop) {
         if (const auto count = dropped_.exchange(0)) {
             log::warn("Sync event queue full, events dropped", {{"count", count}});
         }
-        if (waiting_.size() == 0) critical.reset();
+        // With a slow disk the queue may never be empty, so an exit waits only for what is in it.
+        if (exit_waits) store_waiting();
+        if (exit_waits || waiting_.size() == 0) critical.reset();
     }
-    while (waiting_.size() > 0) store(take(0ms, stop));
+    store_waiting();
 }
 
-std::vector<EventPayload> EventForwarder::take(std::chrono::nanoseconds wait,
+std::vector<EventPayload> EventForwarder::take(std::size_t limit, std::chrono::nanoseconds wait,
                                                const std::stop_token& stop) {
     std::vector<EventPayload> events;
-    while (events.size() < batch_limit) {
+    while (events.size() < limit) {
         auto event = waiting_.pop_for(events.empty() ? wait : 0ms, stop);
         if (!event) break;
         events.push_back(*std::move(event));
@@ -95,6 +99,10 @@ void EventForwarder::send(const Connection& connection, std::vector<EventPayload
         log::warn("Master refused events",
                   {{"status", response.status}, {"count", batch.events.size()}});
     }
+}
+
+void EventForwarder::store_waiting() {
+    store(take(waiting_.size(), 0ms, {}));
 }
 
 void EventForwarder::store(const std::vector<EventPayload>& events) {

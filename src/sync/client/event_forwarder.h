@@ -27,11 +27,13 @@ public:
     void run(const std::stop_token& stop);
 
 private:
-    std::vector<EventPayload> take(std::chrono::nanoseconds wait, const std::stop_token& stop);
+    std::vector<EventPayload> take(std::size_t limit, std::chrono::nanoseconds wait,
+                                   const std::stop_token& stop);
     bool is_drained(const std::optional<Connection>& connection) const;
     void forward(const Connection& connection, const std::vector<EventPayload>& events);
     void drain(const Connection& connection);
     void send(const Connection& connection, std::vector<EventPayload> events);
+    void store_waiting();  // only the events that are queued now
     void store(const std::vector<EventPayload>& events);
 
     MasterLink& link_;

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <thread>
 
 #include "base/critical_section.h"
 #include "base/file.h"
@@ -10,6 +11,8 @@
 #include "bot/bot_parts.h"
 #include "model/level.h"
 #include "scripted_master.h"
+#include "storage/sqlite/connection.h"
+#include "support/game_host.h"
 
 namespace qv::sync {
 namespace {
@@ -138,6 +141,25 @@ TEST_F(SyncManager, an_exit_waits_until_the_events_are_stored) {
     script([](State& s) { s.stalled_route.clear(); });
     EXPECT_EQ(stored_at_exit.get(), 150U);
     expect_all_lines_once_in_order();  // the exit was cancelled
+}
+
+TEST_F(SyncManager, an_exit_does_not_wait_for_the_events_that_follow) {
+    script([](State& s) { s.forced_status["register"] = 503; });
+    sql::SqliteConnection store(parts_.directory / "bot.db");
+    store.run_once(
+        "CREATE TRIGGER slow_disk AFTER INSERT ON sync_queue "
+        "BEGIN SELECT hex(zeroblob(100000)); END");
+    start();
+    std::jthread game([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) {
+            const auto stored = store.one<std::size_t>("SELECT COUNT(*) FROM sync_queue");
+            if (said_.size() < *stored + 300) say(100);
+        }
+    });
+    ASSERT_TRUE(eventually([&] { return queued() > 0; }));
+    const auto exit = std::async(std::launch::async, [] { const ExitLock exiting; });
+    EXPECT_EQ(exit.wait_for(30s), std::future_status::ready);
+    game.request_stop();
 }
 
 TEST_F(SyncManager, takes_events_and_sends_heartbeats_while_a_drain_hangs) {

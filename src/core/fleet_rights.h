@@ -6,7 +6,7 @@
 
 namespace qv {
 
-// The rights that a master grants on this server. They are never stored.
+// The rights that a master grants on this server. They are never stored with the players.
 struct FleetRights {
     std::map<std::string, std::uint64_t> group_bits = {};  // by GUID
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <exception>
 
+#include "base/directory.h"
+#include "base/file.h"
 #include "base/log.h"
 #include "base/thread.h"
 #include "net/certificates.h"
@@ -19,6 +21,23 @@ using Clock = std::chrono::steady_clock;
 
 constexpr std::uint32_t days_to_keep_sent_events = 7;
 
+struct SavedRights {
+    std::string certificate;  // pairing again gives the bot a new one, and ends these rights
+    std::vector<EffectivePermission> permissions;
+
+    QV_RECORD(SavedRights,
+              QV_FIELD(certificate),
+              QV_FIELD(permissions));
+};
+
+// Empty after a failure, which is logged.
+std::string read_fingerprint(const std::filesystem::path& certificate) try {
+    return net::cert_fingerprint(certificate);
+} catch (const Error& error) {
+    log::error("Client sync manager failed", {{"error", error.what()}});
+    return "";
+}
+
 }  // namespace
 
 SyncPeriods SyncPeriods::of(const ClientSection& settings) {
@@ -34,6 +53,8 @@ ClientSyncManager::ClientSyncManager(const ClientSection& settings, Storage& sto
       periods_(periods),
       update_settings_(update_settings),
       link_(settings, periods.request_timeout),
+      fingerprint_(read_fingerprint(link_.tls_files().certificate)),
+      rights_path_(config_path.parent_path() / "state" / "fleet-rights.json"),
       offline_queue_(storage),
       events_(link_, offline_queue_),
       config_(link_, config_path),
@@ -42,6 +63,7 @@ ClientSyncManager::ClientSyncManager(const ClientSection& settings, Storage& sto
                 .server_name = settings.server_name,
                 .update_settings = update_settings} {
     log::info("Starting client sync manager", {{"master", settings.master_url}});
+    load_rights();
     threads_.push_back(start_thread("sync", [this](auto stop) { run_connections(stop); }));
     threads_.push_back(start_thread("sync-events", [this](auto stop) { events_.run(stop); }));
     threads_.push_back(start_thread("sync-requests", [this](auto stop) { run_requests(stop); }));
@@ -72,14 +94,8 @@ void ClientSyncManager::forward(const Event& event) {
 }
 
 void ClientSyncManager::run_connections(const std::stop_token& stop) {
-    std::string fingerprint;
-    try {
-        fingerprint = net::cert_fingerprint(link_.tls_files().certificate);
-    } catch (const Error& error) {
-        log::error("Client sync manager failed", {{"error", error.what()}});
-        return;
-    }
-    while (const auto registration = register_bot(fingerprint, stop)) {
+    if (fingerprint_.empty()) return;
+    while (const auto registration = register_bot(stop)) {
         log::info("Registered with master", {{"server_id", registration->server_id},
                                              {"config_version", registration->config_version}});
         config_.on_registered(*registration, stop);
@@ -92,10 +108,9 @@ void ClientSyncManager::run_connections(const std::stop_token& stop) {
 }
 
 // Retries until it succeeds; nullopt after a stop request.
-std::optional<RegisterResponse> ClientSyncManager::register_bot(const std::string& fingerprint,
-                                                                const std::stop_token& stop) {
+std::optional<RegisterResponse> ClientSyncManager::register_bot(const std::stop_token& stop) {
     const std::string body =
-        record::to_json(RegisterRequest{settings_.server_name, "", 0, fingerprint});
+        record::to_json(RegisterRequest{settings_.server_name, "", 0, fingerprint_});
     while (!stop.stop_requested()) {
         try {
             const auto response = link_.post("register", body, stop);
@@ -150,6 +165,7 @@ void ClientSyncManager::adopt(const HeartbeatResponse& answer, const std::stop_t
         messages_.try_push(message::GlobalPenalty{penalty});
     }
     grant_rights(answer.effective_permissions);
+    save_rights(answer.effective_permissions);
     update_settings_.adopt({answer.update_channel, answer.update_interval, answer.update_enabled},
                            RunMode::Client, handlers_.config_path);
     config_.on_heartbeat(answer.config_version, stop);
@@ -163,6 +179,27 @@ void ClientSyncManager::grant_rights(const std::vector<EffectivePermission>& per
     const std::lock_guard lock(rights_mutex_);
     rights_ = std::move(rights);
     if (const BotContext* bot = handlers_.bot) bot->clients.set_fleet_rights(rights_);
+}
+
+void ClientSyncManager::load_rights() {
+    try {
+        const auto saved = record::from_json<SavedRights>(read_file(rights_path_));
+        if (saved.certificate == fingerprint_) grant_rights(saved.permissions);
+    } catch (const Error& error) {
+        log::debug("No saved rights of the master", {{"error", error.what()}});
+    }
+}
+
+void ClientSyncManager::save_rights(const std::vector<EffectivePermission>& permissions) const {
+    const std::string text = record::to_indented_json(SavedRights{fingerprint_, permissions});
+    if (try_read_file(rights_path_) == text) return;
+    try {
+        create_directory_tree(rights_path_.parent_path());
+        replace_private_file(rights_path_, text);
+    } catch (const std::exception& error) {
+        log::warn("Failed to save the master's rights",
+                  {{"path", rights_path_.string()}, {"error", error.what()}});
+    }
 }
 
 void ClientSyncManager::prune_offline_queue() {

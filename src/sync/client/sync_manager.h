@@ -56,12 +56,13 @@ public:
 
 private:
     void run_connections(const std::stop_token& stop);
-    std::optional<RegisterResponse> register_bot(const std::string& fingerprint,
-                                                 const std::stop_token& stop);
+    std::optional<RegisterResponse> register_bot(const std::stop_token& stop);
     void run_connection(const Connection& connection, const std::stop_token& stop);
     void heartbeat(const Connection& connection, const std::stop_token& stop);
     void adopt(const HeartbeatResponse& answer, const std::stop_token& stop);
     void grant_rights(const std::vector<EffectivePermission>& permissions);
+    void load_rights();
+    void save_rights(const std::vector<EffectivePermission>& permissions) const;
     void prune_offline_queue();
     void push_players(std::int64_t server_id, const std::stop_token& stop);
     void run_requests(const std::stop_token& stop);
@@ -70,6 +71,8 @@ private:
     const SyncPeriods periods_;
     update::LiveSettings& update_settings_;
     MasterLink link_;
+    const std::string fingerprint_;            // of the bot's certificate; empty after an error
+    const std::filesystem::path rights_path_;  // the last answer's, for a start without the master
     SyncQueue offline_queue_;
     EventForwarder events_;
     ConfigPuller config_;

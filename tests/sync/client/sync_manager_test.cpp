@@ -290,6 +290,41 @@ TEST_F(SyncManager, grants_rights_and_pushes_only_the_stored_ones) {
     EXPECT_EQ(level_in("3"), 0U);
 }
 
+TEST_F(SyncManager, starts_with_the_rights_that_the_same_master_granted_last) {
+    const auto file = parts_.directory / "state" / "fleet-rights.json";
+    const auto grant = [&](std::uint32_t level) {
+        script([&](State& s) {
+            s.forced_status.clear();
+            s.heartbeat.effective_permissions = {{"RICO", bits_of_level(level)}};
+        });
+        start();
+        wait_for_heartbeat();
+    };
+    const auto level_without_master = [&] {
+        script([](State& s) { s.forced_status["register"] = 503; });
+        start();
+        return parts_.clients.get_by_cid("3")->level();
+    };
+    grant(100);
+    EXPECT_EQ(level_without_master(), 100U);
+    EXPECT_EQ(test::file_mode(file), 0600U);
+    std::filesystem::create_hard_link(file, parts_.directory / "same file");
+    grant(100);
+    EXPECT_EQ(std::filesystem::hard_link_count(file), 2U) << "written again without a change";
+
+    grant(40);
+    EXPECT_EQ(level_without_master(), 40U);
+
+    const std::string saved = read_file(file);
+    replace_file(file, saved.substr(0, saved.size() / 2));
+    EXPECT_EQ(level_without_master(), 0U);
+    replace_file(file, saved);
+    const auto paired_again = master_.certificates.issue("bot again");
+    replace_file(own_.certificate, read_file(paired_again.certificate));
+    replace_file(own_.key, read_file(paired_again.key));
+    EXPECT_EQ(level_without_master(), 0U);
+}
+
 TEST_F(SyncManager, adopts_update_settings) {
     script([](State& s) {
         s.heartbeat.update_channel = "dev";

@@ -203,9 +203,17 @@ TEST_P(FleetLevels, an_outage_neither_makes_an_owner_nor_demotes_one) {
     beta_.game.leave(0);
     EXPECT_THAT(beta_.ask(2, "!makereg Owner"), HasSubstr("has a higher level than you"));
 
-    // A bot that starts during an outage does not know the owner's level.
     master_.kill();
     beta_.bot.stop();
+    beta_.bot.launch();
+    beta_.bot.expect_output("Log tailer started");
+    beta_.join(0, "Owner");
+    EXPECT_TRUE(beta_.has_level(0, level::owner)) << "as in the master's last answer";
+    beta_.game.leave(0);
+
+    // Without that answer, the bot does not know the owner's level.
+    beta_.bot.stop();
+    std::filesystem::remove(beta_.bot.directory() / "state" / "fleet-rights.json");
     beta_.bot.launch();
     beta_.bot.expect_output("Log tailer started");
     EXPECT_THAT(beta_.ask(1, "!iamgod"), HasSubstr("master's web interface"));

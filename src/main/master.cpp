@@ -35,7 +35,7 @@ void run_master(const QuorvaneConfig& config, const std::string& config_path) {
     mapscan::OnConnectScanner scanner(master);
     const sync::InternalApi api(master, {config.master.value(), config.server.public_ip,
                                          [&](Storage::Id id) { scanner.scan_on_connect(id); }});
-    const auto listener = start_master_api(api);
+    auto listener = start_master_api(api);
     const auto web = start_web_interface({config, config_path, *storage, nullptr, &master});
 
     std::jthread map_refresher;
@@ -51,6 +51,7 @@ void run_master(const QuorvaneConfig& config, const std::string& config_path) {
     const Interrupt interrupt;
     log::info("Master server running. Press Ctrl+C to stop.");
     interrupt.wait();
+    listener.reset();  // ends the web requests that wait until a bot has read a command
     log::info("Master server shutdown complete");
 }
 

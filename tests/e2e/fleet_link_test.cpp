@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <csignal>
+#include <future>
 #include <set>
 
 #include "config/config.h"
@@ -122,6 +123,18 @@ TEST_F(FleetLink, a_frozen_bot_drops_a_ban_that_was_answered_with_500) {
 
     EXPECT_EQ(game_.slots(), std::vector{2});
     EXPECT_FALSE(is_banned(bot, "RICO"));
+}
+
+TEST_F(FleetLink, a_stopping_master_answers_a_command_that_waits_for_a_frozen_bot) {
+    const BotProcess bot(master_, "alpha", &game_);
+    finish_commands(bot);
+    freeze(bot);
+    auto answer = std::async(std::launch::async, [&] {
+        return api_.post(route(bot, "/kick"), {{"cid", "2"}});
+    });
+    master_.expect_output("Remote kick");
+    EXPECT_EQ(master_.stop(), 0);
+    EXPECT_NE(answer.get().status, 0) << "no answer";
 }
 
 TEST_F(FleetLink, a_restored_master_gets_back_a_bot_and_a_hub_whose_ids_it_gave_away) {

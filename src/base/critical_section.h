@@ -10,7 +10,7 @@ namespace qv {
 class CriticalSection {
 public:
     // BelowExit is for loops, which could otherwise keep an exit waiting forever. Another section
-    // must not wait for their work, such as a stored chat line.
+    // must not wait for their work, for example until a chat line is stored.
     enum class Priority { AboveExit, BelowExit };
 
     // Waits while another thread holds an ExitLock. With BelowExit, also lets a waiting exit go

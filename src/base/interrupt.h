@@ -13,7 +13,7 @@ public:
     // Returns when one of the signals has arrived, even before this call, or a stop is requested.
     void wait(const std::stop_token& stop = {}) const;
 
-    // Whether one of the signals has arrived instead of ending the process.
+    // Whether one of the signals has arrived, also when wait() has returned for it.
     static bool has_arrived();
 };
 

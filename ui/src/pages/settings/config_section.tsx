@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 
 import { type ConfigSection, type SectionName, loadConfig, saveConfig } from '../../api/config';
-import { useApiQuery } from '../../api/queries';
+import { useApiQuery, useIsMaster } from '../../api/queries';
 import {
   CheckboxField,
   FieldGroup,
@@ -15,6 +15,30 @@ import { Panel } from '../../components/page';
 import { Query } from '../../components/states';
 import { ConnectionFields, portRange } from './connection_fields';
 import { GameFileFields } from './game_file_fields';
+
+// Only a master has periodic refreshes and scans.
+function MapRepoIntervals() {
+  return (
+    useIsMaster() && (
+      <FieldGroup>
+        <NumberField
+          name="refresh_interval_hours"
+          label="Refresh interval (hours)"
+          required
+          min={0}
+          hint="0 refreshes only at start-up."
+        />
+        <NumberField
+          name="scan_interval_hours"
+          label="Map scan interval (hours)"
+          required
+          min={0}
+          hint="0 turns it off."
+        />
+      </FieldGroup>
+    )
+  );
+}
 
 const sections: Record<SectionName, { title: string; fields: ReactNode }> = {
   server: {
@@ -88,22 +112,7 @@ const sections: Record<SectionName, { title: string; fields: ReactNode }> = {
           label="Sources"
           hint="Addresses of directory listings with .pk3 files, one per line."
         />
-        <FieldGroup>
-          <NumberField
-            name="refresh_interval_hours"
-            label="Refresh interval (hours)"
-            required
-            min={0}
-            hint="0 refreshes only at start-up."
-          />
-          <NumberField
-            name="scan_interval_hours"
-            label="Map scan interval (hours)"
-            required
-            min={0}
-            hint="For managed servers. 0 turns it off."
-          />
-        </FieldGroup>
+        <MapRepoIntervals />
         <TextField
           name="download_dir"
           label="Download folder"

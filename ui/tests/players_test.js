@@ -40,7 +40,8 @@ test('a player is found by a former name and put into the highest group', async 
 });
 
 test('a ban is listed, lifted and audited', async (t) => {
-  const player = await fixture.join(3, 'red', 'Griefer');
+  const name = '[WWW]Griefer_With_A_Long_Name';
+  const player = await fixture.join(3, 'red', name);
   await fixture.bot.api('POST', '/players/3/ban', { reason: 'blocking the spawn' });
   const page = await fixture.open(t, '/history');
   await see(row(page, 'Griefer'), 'Permanent');
@@ -55,7 +56,7 @@ test('a ban is listed, lifted and audited', async (t) => {
     [true],
   );
 
-  await link(page, 'Griefer').click();
+  await link(page, name).click();
   await see(row(page, 'blocking the spawn'), 'Lifted');
   await checkAppearance(page, 'player with a penalty');
   await page.goBack();

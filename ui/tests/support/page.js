@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { eventually, timeout } from './wait.js';
 
 export const wide = { width: 1360, height: 860 };
+export const narrow = { width: 1024, height: 768 };
 export const phone = { width: 390, height: 780 };
 
 const axeSource = readFileSync(
@@ -81,14 +82,14 @@ function sidewaysScrolling() {
     .map((element) => `${element.tagName}.${element.className}`);
 }
 
-// Checks what the page shows now: no serious accessibility violation, wide in the light theme and on
-// a phone in the dark theme, and no sideways scrolling. QV_SCREENSHOTS names a directory for
-// screenshots of both.
+// Checks what the page shows now, in three widths and both themes: no serious accessibility violation
+// and no sideways scrolling. QV_SCREENSHOTS names a directory for screenshots.
 export async function checkAppearance(page, name) {
   const original = page.viewportSize();
   await page.locator('h1').first().waitFor();
   await eventually(async () => (await page.locator('.loading').count()) === 0);
-  for (const [colorScheme, viewport] of Object.entries({ light: wide, dark: phone })) {
+  for (const viewport of [wide, narrow, phone]) {
+    const colorScheme = viewport === phone ? 'dark' : 'light';
     await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
     await page.setViewportSize(viewport);
     if (process.env.QV_SCREENSHOTS) {

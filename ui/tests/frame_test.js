@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 
-import { button, checkAppearance, field, fill, link, phone, see } from './support/page.js';
+import { button, checkAppearance, dialog, field, fill, link, phone, see } from './support/page.js';
 import { admin } from './support/quorvane.js';
 import { standaloneFixture } from './support/standalone.js';
 
@@ -27,13 +27,53 @@ test('only the right password signs in, and the session survives a reload', asyn
   await field(page, 'Password').waitFor();
 });
 
-test('an expired session leads to the sign-in form and back to the same page', async (t) => {
-  const page = await fixture.open(t, '/console', {
+test('after an expired session, signing in again starts the page and its live feed', async (t) => {
+  const page = await fixture.open(t, '/live', {
     session: { ...fixture.bot.session, token: 'old' },
   });
   await see(page, 'Your sign-in has expired.');
   await signIn(page);
-  await see(page, 'Remote console');
+  await see(page, serverName);
+  await page.locator('[data-feed=open]').waitFor();
+});
+
+test('an expired session keeps the input for the same user only', async (t) => {
+  const viewer = { username: 'vera', password: 'vera-password', role: 'viewer' };
+  await fixture.bot.api('POST', '/users', viewer);
+  const page = await fixture.open(t, '/settings/server');
+  const address = field(page, 'Address');
+  const stored = await address.inputValue();
+  await address.fill('192.0.2.1');
+  const saveWithExpiredSession = async () => {
+    await button(page, 'Save').evaluate((save) => {
+      const key = 'quorvane.session';
+      const session = { ...JSON.parse(localStorage.getItem(key)), token: 'old' };
+      localStorage.setItem(key, JSON.stringify(session));
+      dispatchEvent(new StorageEvent('storage', { key })); // as from another tab
+      save.click();
+    });
+    await see(dialog(page), 'Your sign-in has expired.');
+  };
+
+  await saveWithExpiredSession();
+  await checkAppearance(page, 'sign-in expired');
+  await address.focus();
+  assert.equal(await address.evaluate((input) => input === document.activeElement), false);
+  await field(dialog(page), 'Password').fill(admin.password);
+  await page.keyboard.press('Enter');
+  await dialog(page).waitFor({ state: 'detached' });
+  assert.equal(await address.inputValue(), '192.0.2.1');
+  await address.fill(stored);
+  await field(page, 'Log interval (seconds)').fill('0.5');
+  await button(page, 'Save').click();
+  await see(page, 'The settings were saved.');
+
+  await address.fill('192.0.2.1');
+  await saveWithExpiredSession();
+  await fill(dialog(page), { 'User name': viewer.username, Password: viewer.password });
+  await page.keyboard.press('Enter');
+  await see(page.getByRole('banner'), viewer.username);
+  await address.waitFor({ state: 'detached' });
 });
 
 test('the first page loads at most 150 KB of compressed script', async (t) => {

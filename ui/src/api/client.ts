@@ -1,5 +1,5 @@
 import { parseJson, stringifyJson } from './json';
-import { session, sessionExpired } from './session';
+import { rejectedToken, session } from './session';
 
 // A failed API call, with a message that can be shown. Status 0 means that no response arrived.
 export class ApiError extends Error {
@@ -97,13 +97,12 @@ async function request<T>(method: string, path: string, body: unknown, options: 
   return result as T;
 }
 
-// A 401 may also mean a wrong password in the request body, so only /auth/me ends the session.
+// A 401 may also mean a wrong password in the request body, so only /auth/me tells.
 async function checkSession(path: string, token: string) {
   if (path !== '/auth/me') {
     await api.get('/auth/me').catch(() => {});
-  } else if (session.get()?.token === token) {
-    sessionExpired.set(true);
-    session.set(null);
+  } else {
+    rejectedToken.set(token);
   }
 }
 

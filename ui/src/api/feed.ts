@@ -20,13 +20,14 @@ const maximumBackoff = 30_000;
 const connectTimeout = 10_000;
 
 // The websocket live feed. It reconnects with exponential backoff, and immediately when the device
-// comes online or the tab becomes visible.
+// comes online, the tab becomes visible or the user signs in again.
 export class Feed {
   private socket?: WebSocket;
   private timer = 0;
   private backoff = initialBackoff;
   private isClosed = false;
   private isCheckingSession = false;
+  private readonly unsubscribe: () => void;
 
   constructor(
     private readonly onEvent: (event: GameEvent) => void,
@@ -34,6 +35,7 @@ export class Feed {
   ) {
     addEventListener('online', this.reconnectNow);
     document.addEventListener('visibilitychange', this.reconnectIfVisible);
+    this.unsubscribe = session.subscribe(this.reconnectNow);
     void this.connect();
   }
 
@@ -41,6 +43,7 @@ export class Feed {
     this.isClosed = true;
     removeEventListener('online', this.reconnectNow);
     document.removeEventListener('visibilitychange', this.reconnectIfVisible);
+    this.unsubscribe();
     clearTimeout(this.timer);
     this.socket?.close();
   }

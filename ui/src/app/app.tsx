@@ -3,7 +3,7 @@ import { Suspense, lazy } from 'react';
 import { Route, Router, Switch } from 'wouter';
 
 import { queryClient, useSetupStatus } from '../api/queries';
-import { session } from '../api/session';
+import { onUserChange, rejectedToken, session } from '../api/session';
 import { useStore } from '../api/store';
 import { CenteredPage } from '../components/page';
 import { Loading, Query } from '../components/states';
@@ -12,12 +12,12 @@ import { guardNavigation } from '../components/unsaved_changes';
 import { publicPages } from './areas';
 import { ErrorBoundary } from './error_boundary';
 import { Layout } from './layout';
-import { SignInPage } from './sign_in_page';
+import { SignInDialog, SignInPage } from './sign_in_page';
 
 const SetupPage = lazy(() => import('../pages/accounts/setup_page'));
 
 // Nothing that one user loaded may be shown to the next.
-session.subscribe(() =>
+onUserChange(() =>
   queryClient.removeQueries({ predicate: (query) => query.queryKey[0] !== '/setup/status' }),
 );
 
@@ -46,6 +46,7 @@ export function App() {
 function SignedInPages() {
   const status = useSetupStatus();
   const current = useStore(session);
+  const isExpired = useStore(rejectedToken) === current?.token;
 
   if (!status.data) {
     if (!status.error) return <Loading />;
@@ -55,6 +56,13 @@ function SignedInPages() {
       </CenteredPage>
     );
   }
-  if (current) return <Layout key={current.token} />;
-  return status.data.needs_setup ? <SetupPage /> : <SignInPage />;
+  if (status.data.needs_setup) return <SetupPage />;
+  if (!current) return <SignInPage />;
+  const { username } = current.user;
+  return (
+    <>
+      <Layout key={username} />
+      {isExpired && <SignInDialog username={username} />}
+    </>
+  );
 }

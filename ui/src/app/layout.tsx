@@ -2,17 +2,17 @@ import { Suspense, useEffect, useState } from 'react';
 import { Link, Redirect, Route, Switch, useLocation } from 'wouter';
 
 import { useIsMaster, useSetupStatus } from '../api/queries';
-import { session, useIsAdmin, useUser } from '../api/session';
+import { useIsAdmin, useUser } from '../api/session';
 import { IconButton } from '../components/button';
 import { Icon } from '../components/icon';
 import { NotFound } from '../components/page';
 import { RemovalWarnings } from '../components/removal_warnings';
 import { Loading } from '../components/states';
 import { isWithin } from '../components/tabs';
-import { confirmDiscard } from '../components/unsaved_changes';
 import { type Area, visibleAreas } from './areas';
 import { ErrorBoundary } from './error_boundary';
 import { RestartNotice } from './restart';
+import { signOut } from './sign_in_page';
 
 // The navigation and the current area.
 export function Layout() {
@@ -97,11 +97,7 @@ function Sidebar({ areas }: { areas: Area[] }) {
             <small className="quiet">Signed in as</small>
             <b>{user?.username}</b>
           </div>
-          <IconButton
-            icon="exit"
-            label="Sign out"
-            onClick={() => confirmDiscard() && session.set(null)}
-          />
+          <IconButton icon="exit" label="Sign out" onClick={signOut} />
         </div>
       </div>
     </header>

@@ -2,7 +2,7 @@ import { type FormEvent, type KeyboardEvent, useState } from 'react';
 
 import { errorMessage } from '../../api/client';
 import { useServerSource } from '../../api/server_source';
-import { session } from '../../api/session';
+import { onUserChange } from '../../api/session';
 import { Store, useStore } from '../../api/store';
 import { Button } from '../../components/button';
 import { GameText } from '../../components/game_text';
@@ -22,7 +22,7 @@ const maximumEntries = 200;
 
 // Commands may contain passwords, so the history is kept in memory only, until sign-out.
 const history = new Store<Entry[]>([]);
-session.subscribe(() => history.set([]));
+onUserChange(() => history.set([]));
 let nextKey = 0;
 
 async function record(serverId: number | null, command: string, reply: Promise<string | null>) {

@@ -154,8 +154,16 @@ function KnownUsers({ server }: ServerProps) {
               rowKey={(user) => user.client_guid}
               empty={users.length > 0 ? 'No player matches.' : 'Nobody has played here yet.'}
               columns={[
-                { header: 'Player', kind: 'main', cell: (user) => <Identity player={user} /> },
-                { header: 'Marks', hidden: !hasMarks, cell: (user) => <Marks user={user} /> },
+                {
+                  header: 'Player',
+                  kind: 'main',
+                  cell: (user) => (
+                    <>
+                      <Identity player={user} />
+                      <Marks user={user} />
+                    </>
+                  ),
+                },
                 {
                   header: 'Level',
                   cell: (user) => (

@@ -7,7 +7,6 @@
 #include "support/fleet.h"
 
 #include <benchmark/benchmark.h>
-#include <sys/resource.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -18,6 +17,7 @@
 #include "failure.h"
 #include "model/pushed.h"
 #include "net/certificates.h"
+#include "net/http_server.h"
 #include "net/websocket_client.h"
 #include "record/json.h"
 #include "storage/create_storage.h"
@@ -155,21 +155,13 @@ double processor_seconds(pid_t process) {
     return static_cast<double>(ticks) / static_cast<double>(sysconf(_SC_CLK_TCK));
 }
 
-// The simulated bots need more descriptors than the usual soft limit of 1024.
-void raise_descriptor_limit() {
-    rlimit limit{};
-    getrlimit(RLIMIT_NOFILE, &limit);
-    limit.rlim_cur = limit.rlim_max;
-    setrlimit(RLIMIT_NOFILE, &limit);
-}
-
 void fleet(benchmark::State& state) {
     const int size = static_cast<int>(state.range(0));
     test::MasterProcess master;
     master.stop();
     add_known_players(*create_storage(master.database()));
     master.start();
-    raise_descriptor_limit();
+    net::raise_descriptor_limit();  // for the simulated bots
     std::vector<net::TlsFiles> certificates;
     for (int i = 0; i < size; ++i) certificates.push_back(issue_certificate(master, i));
 

@@ -72,14 +72,6 @@ struct LoopThread {
     std::jthread thread;
 };
 
-// Raises the soft descriptor limit, usually 1024, to the hard one and returns the limit in effect.
-std::size_t raise_descriptor_limit() {
-    rlimit limit{};
-    if (getrlimit(RLIMIT_NOFILE, &limit) != 0) throw Error(system_error_text(errno));
-    const rlimit raised{limit.rlim_max, limit.rlim_max};
-    return setrlimit(RLIMIT_NOFILE, &raised) == 0 ? raised.rlim_cur : limit.rlim_cur;
-}
-
 // A master has two servers; together they leave a quarter of the descriptors to everything else.
 std::shared_ptr<ConnectionLimiter> make_limiter(const ServerOptions& options) {
     return std::make_shared<ConnectionLimiter>(ConnectionLimiter::Limits{
@@ -96,6 +88,13 @@ tcp protocol_of(int descriptor) {
 }
 
 }  // namespace
+
+std::size_t raise_descriptor_limit() {
+    rlimit limit{};
+    if (getrlimit(RLIMIT_NOFILE, &limit) != 0) throw Error(system_error_text(errno));
+    const rlimit raised{limit.rlim_max, limit.rlim_max};
+    return setrlimit(RLIMIT_NOFILE, &raised) == 0 ? raised.rlim_cur : limit.rlim_cur;
+}
 
 struct HttpServer::Running {
     Running(ServerOptions options, Handler handler);

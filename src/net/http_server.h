@@ -31,6 +31,10 @@ struct ServerOptions {
     std::size_t websocket_message_limit = 64 * 1024;  // of a received message
 };
 
+// Raises the soft descriptor limit, usually 1024, to the hard one and returns the limit in effect.
+// Every HttpServer does so.
+std::size_t raise_descriptor_limit();
+
 // An HTTP/1.1 server; with TLS it also speaks HTTP/2 to clients that open with its preface.
 // Handlers run on worker threads and may block; a handler runs to completion even if the client
 // disconnects. An exception from a handler is logged and answered with status 500.

@@ -10,6 +10,7 @@
 #include "config/config.h"
 #include "model/chat.h"
 #include "model/fleet.h"
+#include "net/http_server.h"
 #include "net/websocket_client.h"
 #include "storage/create_storage.h"
 #include "support/eventually.h"
@@ -214,6 +215,8 @@ TEST_F(FleetLink, one_certificate_does_not_keep_out_the_other_bots) {
                           {"admin_name", nullptr}, {"reason", std::string(100'000, 'x')},
                           {"duration", nullptr},   {"scope", "global"},
                           {"server_id", 999},      {"timestamp", "2025-01-31T18:04:05Z"}};
+    // More sockets than the master has worker threads; each takes four descriptors.
+    net::raise_descriptor_limit();
     std::vector<std::unique_ptr<net::WebSocketClient>> sockets;  // nobody reads from them
     for (int id = 1000; id < 1450; ++id) {
         sockets.push_back(std::make_unique<net::WebSocketClient>(

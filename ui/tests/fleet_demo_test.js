@@ -22,6 +22,7 @@ const pages = {
   '/player-groups/1': 'Marlow',
   '/players?q=Tinker': '203.0.113.5',
   '/bug-reports': 'sniper rifle',
+  '/settings/map-repository': 'Refresh interval (hours)',
 };
 
 let demo;

@@ -187,6 +187,8 @@ void EventHandler::on_account(const std::string& cid, const std::string& account
 // counts, and only for their identity.
 void EventHandler::on_client_userinfo(const std::string& cid, const UserInfo& pairs) {
     const auto player = bot_.clients.get_by_cid(cid);
+    // After too long a userinfo, logged as a disconnect, the player can stay and shorten it.
+    if (!player) on_connect(cid);
     if (awaiting_userinfo_.erase(cid) == 0 || !player) return;
     const PlayerInfo logged = read_player_info(cid, pairs);
     if (overrules(logged, *player)) return admit(logged);

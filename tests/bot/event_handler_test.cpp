@@ -9,6 +9,7 @@
 namespace qv {
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
@@ -58,6 +59,19 @@ TEST_F(EventHandling, identifies_a_new_player_and_stores_him_once) {
     EXPECT_EQ(clients.get_by_cid("3")->id, stored->id);
     EXPECT_TRUE(clients.get_by_cid("3")->last_visit);
     EXPECT_THAT(storage->get_aliases(stored->id), SizeIs(2));
+}
+
+// The log reports a disconnect for too long a userinfo, although the player stays.
+TEST_F(EventHandling, identifies_a_player_who_shortens_his_userinfo) {
+    server.join(3, {.guid = "GUID1", .has_userinfo = false});
+    handle("EVT_CLIENT_CONNECT");
+    handle("EVT_CLIENT_DISCONNECT");
+    take_seen();
+    server.change_guid(3, "GUID1");
+    handle_line(R"(ClientUserinfo: 3 \ip\10.0.0.4:27960\cl_guid\GU)");  // truncated by the game
+    EXPECT_THAT(take_seen(), Contains("EVT_CLIENT_AUTH")) << "for the ban check";
+    handle_line(R"(ClientUserinfo: 3 \ip\10.0.0.4:27960\cl_guid\FORGED)");
+    EXPECT_EQ(clients.get_by_cid("3").value().guid, "GUID1");
 }
 
 TEST_F(EventHandling, keeps_rights_that_were_stored_while_he_is_connected) {

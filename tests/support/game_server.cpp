@@ -240,6 +240,7 @@ void GameServer::rename(int slot, std::string_view name) {
 void GameServer::change_guid(int slot, std::string_view guid) {
     with_player(slot, [&](GamePlayer& player) {
         player.guid = guid;
+        player.has_userinfo = true;
         log_userinfo(slot);
     });
 }

@@ -83,6 +83,8 @@ void Poller::poll_status() {
 void Poller::update_listed(const std::vector<StatusPlayer>& rows) {
     std::vector<StatusPlayer> newcomers = rows;
     std::erase_if(newcomers, [&](const StatusPlayer& row) {
+        // Too long a userinfo cannot be read until the player shortens it.
+        if (row.address != "bot" && !bot_.clients.get_by_cid(row.slot)) return false;
         return std::ranges::any_of(
             listed_, [&](const StatusPlayer& known) { return is_same_connection(row, known); });
     });

@@ -212,8 +212,14 @@ TEST_F(Polling, updates_the_player_list_while_no_log_is_followed) {
     server.join(1, {.name = "Rico", .guid = "GUID1"});
     server.join(2, {.name = "Ana", .guid = "GUID2", .team = Team::Red});
     join_engine_bot(3);
+    server.join(5, {.name = "Hidden", .has_userinfo = false});
     poller_.tick(1);
     EXPECT_THAT(guids(), ElementsAre("1 GUID1", "2 GUID2"));
+    server.change_guid(5, "GUID5");
+    poller_.tick(1);
+    EXPECT_THAT(guids(), ElementsAre("1 GUID1", "2 GUID2", "5 GUID5"));
+    server.leave(5);
+    poller_.tick(1);
     EXPECT_EQ(clients.get_by_cid("2").value().team, Team::Red);
     const std::size_t queries = server.commands("dumpuser").size();
     server.change_team(2, Team::Blue);

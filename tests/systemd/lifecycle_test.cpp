@@ -14,7 +14,6 @@ namespace qv::test {
 namespace {
 
 using testing::HasSubstr;
-using testing::ThrowsMessage;
 
 std::string simulated_server() {
     return read_file(build_dir() + "/tests/systemd/simulated_server");
@@ -378,12 +377,12 @@ TEST_F(Lifecycle, of_a_client_bot_without_a_hub) {
     await_chat_from(server, 27960);
     kick_the_player(server, game.at("install_path"));
 
+    // A repetition leaves the restart to the operator.
     game["force_download"] = true;
-    write_game_archive(file(game_archive_path), exiting_server);
-    EXPECT_THAT(install_game, ThrowsMessage<Error>(HasSubstr("exited right after its start")));
-    await_rcon(server);
-    write_game_archive(file(game_archive_path));
+    const std::string running = shell("systemctl show -p MainPID urt@night-shift");
     install_game();
+    EXPECT_EQ(shell("systemctl show -p MainPID urt@night-shift"), running);
+    successful(api.post(server + "/wizard/service/restart"));
     EXPECT_EQ(successful(api.get(server)).at("port"), 27960);
     await_rcon(server);
     kick_the_player(server, game.at("install_path"));

@@ -85,19 +85,14 @@ void check_sibling_conflicts(const Siblings& siblings, const std::string& slug,
 
 // Returns the unit's name.
 std::string register_systemd_instance(const std::string& slug, const GameServerWizardParams& params,
-                                      const host::Environment& environment) {
-    if (!host::has_game_template(environment.unit_dir)) {
+                                      const fs::path& unit_dir) {
+    if (!host::has_game_template(unit_dir)) {
         throw Error(
             "systemd scaffolding is missing on this host. Run 'sudo bash install-qv.sh --add-urt' "
             "on the client machine to install it, then retry.");
     }
-    const std::string unit = host::register_game_unit(
-        host::DropInAuthor::Wizard, environment.unit_dir, slug, params.install_path, params.port);
-    if (host::active_state(unit) == "active") {
-        host::systemctl("restart", unit);
-        host::require_running(unit, environment.start_check_period);
-    }
-    return unit;
+    return host::register_game_unit(host::DropInAuthor::Wizard, unit_dir, slug, params.install_path,
+                                    params.port);
 }
 
 void check_request(const GameServerWizardParams& params, const std::string& slug,
@@ -162,7 +157,7 @@ response::InstallComplete run_wizard_install(GameServerWizardParams params,
 
         if (params.register_systemd) {
             job.set_stage("registering-service", 88);
-            service = register_systemd_instance(slug, params, environment);
+            service = register_systemd_instance(slug, params, environment.unit_dir);
         }
     });
 

@@ -22,10 +22,9 @@ struct WizardContext {
                                      const std::string& server_name);
 };
 
-// Installs and configures a game server and, with `register_systemd`, enables its unit. That is
-// restarted if it was running, and must then keep running; it is not started otherwise. Stages are
-// reported to `job`. Throws Error; the parameters are checked before the first write, and a game
-// server that was installed before is restored.
+// Installs and configures a game server and, with `register_systemd`, enables its unit without
+// starting it. Stages are reported to `job`. Throws Error; the parameters are checked before the
+// first write, and a game server that was installed before is restored.
 response::InstallComplete run_wizard_install(GameServerWizardParams params,
                                              const WizardContext& wizard,
                                              const host::Environment& environment, InstallJob& job,

@@ -59,14 +59,12 @@ protected:
     const test::StaticServer server{{{"/game.zip", test::game_archive()}, {"/ip", "203.0.113.7"}}};
     const std::unique_ptr<Storage> storage = create_storage("sqlite://:memory:");
     const update::LiveSettings update_settings{UpdateSection{}};
-    HandlerContext context{.storage = *storage,
-                           .config_path = home / "qv-alpha/qv.toml",
-                           .server_name = "Alpha CTF",
-                           .update_settings = update_settings,
-                           .environment = {systemd.unit_dir(),
-                                           {{server.url("/game.zip"), 100}},
-                                           {server.url("/ip")},
-                                           std::chrono::milliseconds(10)}};
+    HandlerContext context{
+        .storage = *storage,
+        .config_path = home / "qv-alpha/qv.toml",
+        .server_name = "Alpha CTF",
+        .update_settings = update_settings,
+        .environment = {systemd.unit_dir(), {{server.url("/game.zip"), 100}}, {server.url("/ip")}}};
     GameServerWizardParams params{.install_path = home / "game",
                                   .hostname = "Alpha",
                                   .public_ip = "",
@@ -185,16 +183,9 @@ TEST_F(Installation, a_failed_repetition_leaves_the_installed_server_its_configu
     systemd.refuse("systemctl enable");
     EXPECT_THAT(wizard_error(params), StartsWith("sudo systemctl enable"));
     EXPECT_THAT(installed, ElementsAre(read_file(config), read_file(drop_in)));
-
-    systemd.refuse("nothing");
-    ask<response::GameServerServiceStatus>(request::GameServerService{ServiceAction::Start});
-    params.hostname = "exits";
-    EXPECT_THAT(wizard_error(params), StartsWith("urt@alpha.service exited right after its start"));
-    EXPECT_THAT(installed, ElementsAre(read_file(config), read_file(drop_in)));
-    EXPECT_TRUE(systemd.is_active("urt@alpha.service"));
 }
 
-TEST_F(Installation, a_running_server_is_restarted_on_the_port_that_it_holds_itself) {
+TEST_F(Installation, a_running_server_keeps_its_process_and_the_port_that_it_holds_itself) {
     run_wizard();
     const test::BoundUdpPort held;
     systemd.set_main_pid("urt@alpha.service", getpid());
@@ -202,7 +193,7 @@ TEST_F(Installation, a_running_server_is_restarted_on_the_port_that_it_holds_its
     params.port = held.number;
     params.force_download = true;
     EXPECT_EQ(run_wizard().port, held.number);
-    EXPECT_EQ(systemd.take_sudo_commands().back(), "systemctl restart urt@alpha.service");
+    EXPECT_EQ(systemd.take_sudo_commands().back(), "systemctl enable urt@alpha.service");
 }
 
 TEST_F(Installation, controls_the_registered_unit) {

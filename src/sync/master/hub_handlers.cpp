@@ -87,7 +87,26 @@ void store_metrics(Storage& storage, Storage::Id hub_id, const HostMetricSample&
                {{"hub_id", hub_id}, {"error", error.what()}});
 }
 
+void record_result(Master& master, const HubResponse& result) {
+    master.hub_action_logs.set_result(result);
+    if (!master.hub_actions.answer(result.action_id, result)) {
+        log::debug("Hub response recorded (no pending oneshot)", {{"action_id", result.action_id}});
+    }
+}
+
+// A hub answers all that it has fetched before it asks for more, unless it was interrupted or the
+// actions did not reach it.
+void fail_unanswered_actions(Master& master, Storage::Id hub_id) {
+    const auto fetched = master.fetched_hub_actions.get(hub_id);
+    for (const std::string& id : fetched.value_or(std::vector<std::string>())) {
+        const auto log = master.hub_action_logs.find(id);
+        if (log && log->result) continue;
+        record_result(master, {id, false, "The hub was interrupted. Repeat the action."});
+    }
+}
+
 std::vector<PendingHubActionItem> take_pending_hub_actions(Master& master, Storage::Id hub_id) {
+    fail_unanswered_actions(master, hub_id);
     std::vector<PendingHubActionItem> items;
     std::vector<std::string> ids;
     for (auto& [action_id, action] : master.hub_actions.take(hub_id)) {
@@ -96,23 +115,6 @@ std::vector<PendingHubActionItem> take_pending_hub_actions(Master& master, Stora
     }
     master.fetched_hub_actions.set(hub_id, std::move(ids));
     return items;
-}
-
-void record_result(Master& master, const HubResponse& result) {
-    master.hub_action_logs.set_result(result);
-    if (!master.hub_actions.answer(result.action_id, result)) {
-        log::debug("Hub response recorded (no pending oneshot)", {{"action_id", result.action_id}});
-    }
-}
-
-// A hub answers all that it has fetched before it registers, unless it was interrupted.
-void fail_unanswered_actions(Master& master, Storage::Id hub_id) {
-    const auto fetched = master.fetched_hub_actions.get(hub_id);
-    for (const std::string& id : fetched.value_or(std::vector<std::string>())) {
-        const auto log = master.hub_action_logs.find(id);
-        if (log && log->result) continue;
-        record_result(master, {id, false, "The hub was interrupted. Repeat the action."});
-    }
 }
 
 // Throws Forbidden when the action is known and was queued for another hub.
@@ -132,7 +134,6 @@ Response handle_hub_register(const Call& call) {
     store_host_info(call.storage(), id, request.host_info,
                     "Failed to persist hub host info on register");
     call.master.hub_versions.set(id, {request.version, request.build_hash});
-    fail_unanswered_actions(call.master, id);
     log::info("Hub registered", {{"hub_id", id}});
     return json(HubRegisterResponse{id});
 }

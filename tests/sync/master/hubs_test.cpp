@@ -37,10 +37,10 @@ TEST_F(Hubs, a_tracked_action_is_delivered_once_and_collects_progress_and_result
     const auto ticket = master.track_hub_action(id, hub_action::Restart{});
     const std::string action = ticket->id();
     EXPECT_EQ(heartbeat("H", id).at(0).action_id, action);
-    EXPECT_THAT(heartbeat("H", id), IsEmpty());
 
     EXPECT_EQ(post("H", "/hub/progress", progress(action)).status, 200);
     EXPECT_EQ(post("H", "/hub/responses", HubResponse{action, true, "done"}).status, 200);
+    EXPECT_THAT(heartbeat("H", id), IsEmpty());
     EXPECT_EQ(ticket->wait(60s, {}).value().message, "done");
     const HubActionLog tracked = master.hub_action_logs.find(action).value();
     EXPECT_EQ(tracked.action_kind, "restart_hub");
@@ -64,7 +64,7 @@ TEST_F(Hubs, a_tracked_action_is_withdrawn_only_until_the_hub_has_fetched_it) {
     EXPECT_FALSE(master.hub_action_logs.find(queued->id()).value().result.value().ok);
 }
 
-TEST_F(Hubs, an_action_fails_when_its_hub_registers_again_without_a_result) {
+TEST_F(Hubs, an_action_fails_when_its_hub_asks_for_more_without_a_result) {
     const auto id = register_hub("H");
     const auto result_of = [&](const std::string& action) {
         const auto result = master.hub_action_logs.find(action).value().result;
@@ -75,15 +75,14 @@ TEST_F(Hubs, an_action_fails_when_its_hub_registers_again_without_a_result) {
     EXPECT_THAT(heartbeat("H", id), SizeIs(2));
     const std::string queued = master.enqueue_hub_action(id, hub_action::Restart{});
     post("H", "/hub/responses", HubResponse{answered, true, "2.0"});
-    register_hub("OTHER");
+    heartbeat("OTHER", register_hub("OTHER"));
     EXPECT_EQ(result_of(lost->id()), "none");
 
-    register_hub("H");
+    EXPECT_THAT(heartbeat("H", id), SizeIs(1));
     EXPECT_THAT(result_of(lost->id()), StartsWith("false The hub was interrupted"));
     EXPECT_FALSE(lost->wait(60s, {}).value().ok);
     EXPECT_EQ(result_of(answered), "true 2.0");
     EXPECT_EQ(result_of(queued), "none");
-    EXPECT_THAT(heartbeat("H", id), SizeIs(1));
 }
 
 TEST_F(Hubs, a_waiting_caller_gets_the_result_of_its_own_hub_or_a_timeout) {

@@ -27,12 +27,16 @@ test('only the right password signs in, and the session survives a reload', asyn
   await field(page, 'Password').waitFor();
 });
 
-test('after an expired session, signing in again starts the page and its live feed', async (t) => {
+test('after an expired session, signing in again starts the pages and their live feed', async (t) => {
   const page = await fixture.open(t, '/live', {
     session: { ...fixture.bot.session, token: 'old' },
   });
+  const otherTab = await page.context().newPage();
+  await otherTab.goto('/settings/server');
   await see(page, 'Your sign-in has expired.');
+  await see(otherTab, 'Your sign-in had expired.');
   await signIn(page);
+  await field(otherTab, 'Address').waitFor();
   await see(page, serverName);
   await page.locator('[data-feed=open]').waitFor();
 });

@@ -71,7 +71,7 @@ function failureMessage(response: Response, body: unknown): string | null {
 }
 
 async function request<T>(method: string, path: string, body: unknown, options: RequestOptions) {
-  const token = session.get()?.token;
+  const token = path === '/auth/login' ? undefined : session.get()?.token;
   const headers = new Headers();
   if (token) headers.set('Authorization', `Bearer ${token}`);
   if (body !== undefined) headers.set('Content-Type', 'application/json');
@@ -91,8 +91,11 @@ async function request<T>(method: string, path: string, body: unknown, options: 
   } catch {
     throw new ApiError(0, 'Quorvane does not answer. Is it running?');
   }
-  if (response.status === 401 && token) await checkSession(path, token);
-  const failure = failureMessage(response, result);
+  let failure = failureMessage(response, result);
+  if (response.status === 401 && token) {
+    await checkSession(path, token);
+    if (rejectedToken.get() === token) failure = 'Your sign-in had expired.';
+  }
   if (failure !== null) throw new ApiError(response.status, failure, result);
   return result as T;
 }

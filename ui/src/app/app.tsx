@@ -2,7 +2,7 @@ import { QueryClientProvider } from '@tanstack/react-query';
 import { Suspense, lazy } from 'react';
 import { Route, Router, Switch } from 'wouter';
 
-import { queryClient, useSetupStatus } from '../api/queries';
+import { queryClient, refreshQueries, useSetupStatus } from '../api/queries';
 import { onUserChange, rejectedToken, session } from '../api/session';
 import { useStore } from '../api/store';
 import { CenteredPage } from '../components/page';
@@ -20,6 +20,9 @@ const SetupPage = lazy(() => import('../pages/accounts/setup_page'));
 onUserChange(() =>
   queryClient.removeQueries({ predicate: (query) => query.queryKey[0] !== '/setup/status' }),
 );
+
+// A sign-in in one tab also ends the failures that the expired session caused in the others.
+session.subscribe(refreshQueries);
 
 export function App() {
   return (

@@ -95,7 +95,7 @@ test('known players show levels given in the game, and who may be evading a ban'
 
   const page = await fixture.open(t, `/servers/${id}/users/known`);
   await see(row(page, 'Newcomer'), 'Same address');
-  await see(row(page, 'Bystander'), 'In game at last visit');
+  await see(row(page, 'Bystander'), 'In-game level at last visit');
   await checkAppearance(page, 'server known players');
   await field(page, 'Marked only').click();
   await row(page, 'Bystander').waitFor({ state: 'detached' });

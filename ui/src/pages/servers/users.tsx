@@ -170,7 +170,7 @@ function KnownUsers({ server }: ServerProps) {
                     <>
                       <Level bits={user.group_bits} />{' '}
                       {user.source === 'Server' && user.player_group_id === null && (
-                        <Badge>In game at last visit</Badge>
+                        <Badge>In-game level at last visit</Badge>
                       )}
                     </>
                   ),

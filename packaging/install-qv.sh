@@ -444,8 +444,8 @@ start_service() {
 print_summary() {
     say "$unit is running"
     echo "Configuration: $directory/qv.toml"
-    echo "Log:           journalctl -u $unit"
-    echo "Removal:       uninstall-qv.sh ${unit%.service}"
+    echo "Log:           sudo journalctl -u $unit"
+    echo "Removal:       sudo uninstall-qv.sh ${unit%.service}"
     [[ $role =~ standalone|master ]] || return 0
     echo "Web interface: port $(configured web port 2727), user admin, password in $directory/initial-admin-password"
     if [ "$role" = master ]; then

@@ -124,7 +124,7 @@ std::string trigger(std::string_view base_url, bool all, bool remove_gameserver)
     const std::string& transient_unit = removal.transient_unit;
     if (run_as_transient_unit(removal)) {
         log::info("Self-uninstall transient unit dispatched", {{"unit", transient_unit}});
-        return fmt::format("Self-uninstall scheduled as {0} (log: journalctl -u {0})",
+        return fmt::format("Self-uninstall scheduled as {0} (log: sudo journalctl -u {0})",
                            transient_unit);
     }
     if (const auto& unit = removal.own_unit) {

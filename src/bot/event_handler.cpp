@@ -20,8 +20,6 @@ constexpr IdentifyOptions on_connect_options{
 
 // Time for the log reader to queue the line that follows a ClientConnect.
 constexpr std::chrono::milliseconds next_line_wait{20};
-// With more log events than this waiting, the handler is behind the game. A join logs about five.
-constexpr std::uint64_t max_backlog = 10;
 
 // The parser splits a chat line at its first colon, which is wrong for a name that contains one.
 void split_chat_after_name(Event& event, const Clients& clients) {
@@ -47,9 +45,11 @@ bool overrules(const PlayerInfo& logged, const Client& reported) {
     return is_other_player(reported, logged) || (reported.guid.empty() && !logged.guid.empty());
 }
 
-// Whether a userinfo line identifies the player by itself. The game truncates long lines.
-bool is_complete(const PlayerInfo& logged) {
-    return logged.guid.size() >= full_guid_length && !logged.name.empty() && ip_address(logged.ip);
+PlayerInfo read_logged_userinfo(const std::string& cid, const UserInfo& pairs) {
+    PlayerInfo logged = read_player_info(cid, pairs);
+    // The game may have cut the line inside the GUID.
+    if (is_truncated(pairs) && logged.guid.size() < full_guid_length) logged.guid.clear();
+    return logged;
 }
 
 }  // namespace
@@ -116,20 +116,20 @@ void EventHandler::on_map_change(const MapChange& change) {
 
 void EventHandler::on_connect(const std::string& cid) {
     awaiting_userinfo_.insert(cid);
-    if (bot_.clients.get_by_cid(cid) && !peek_()) std::this_thread::sleep_for(next_line_wait);
-    if (const auto logged = peek_userinfo(cid); logged && can_skip_dumpuser(*logged)) {
-        return admit(*logged);
-    }
-    PlayerInfo info{.cid = cid};
+    if (!peek_()) std::this_thread::sleep_for(next_line_wait);
+    const auto logged = peek_userinfo(cid);
+    if (logged && !logged->guid.empty()) return admit(*logged);
+    // Otherwise on_client_userinfo() admits the player.
+    if (bot_.clients.slots()->allows_dumpuser(bot_.player_in_slot(cid))) admit(query_userinfo(cid));
+}
+
+PlayerInfo EventHandler::query_userinfo(const std::string& cid) const {
     try {
-        info = query_player_info(bot_, cid);
+        return query_player_info(bot_, cid);
     } catch (const std::exception& error) {
         log::error("Failed to dumpuser on connect", {{"cid", cid}, {"error", error.what()}});
+        return {.cid = cid};
     }
-    Client reported(info.guid, info.name);
-    reported.ip = ip_address(info.ip);
-    const auto logged = peek_userinfo(cid);
-    admit(logged && overrules(*logged, reported) ? *logged : info);
 }
 
 // The slot's ClientUserinfo line, if it is the next event.
@@ -138,17 +138,7 @@ std::optional<PlayerInfo> EventHandler::peek_userinfo(const std::string& cid) co
     if (!next || !next->origin.is_client_userinfo || next->client_id != slot_number(cid)) {
         return std::nullopt;
     }
-    return read_player_info(cid, read_userinfo(*next));
-}
-
-// At a map change or when many players join, one "dumpuser" each would delay the admins' commands
-// by many seconds. The poller queries every player later.
-bool EventHandler::can_skip_dumpuser(const PlayerInfo& logged) const {
-    const bool is_behind = bot_.clients.slots()->position() > log_position_ + max_backlog;
-    if (is_behind && is_complete(logged)) return true;
-    const auto player = bot_.clients.get_by_cid(logged.cid);
-    return player && !logged.guid.empty() && player->guid == logged.guid && player->ip &&
-           player->ip == ip_address(logged.ip);
+    return read_logged_userinfo(cid, read_userinfo(*next));
 }
 
 void EventHandler::admit(const PlayerInfo& info) {
@@ -184,17 +174,28 @@ void EventHandler::on_account(const std::string& cid, const std::string& account
 }
 
 // A player can put anything into their userinfo at any time. Only the first line of a connection
-// counts, and only for their identity.
+// that shows a GUID counts for their identity.
 void EventHandler::on_client_userinfo(const std::string& cid, const UserInfo& pairs) {
+    const bool is_first = awaiting_userinfo_.erase(cid) > 0;
+    // Missing after too long a userinfo, logged as a disconnect, which the player has shortened.
     const auto player = bot_.clients.get_by_cid(cid);
-    // After too long a userinfo, logged as a disconnect, the player can stay and shorten it.
-    if (!player) on_connect(cid);
-    if (awaiting_userinfo_.erase(cid) == 0 || !player) return;
-    const PlayerInfo logged = read_player_info(cid, pairs);
-    if (overrules(logged, *player)) return admit(logged);
-    // A later "dumpuser" reply must then match this address.
-    if (!player->ip) {
-        bot_.clients.update(cid, [&](Client& live) { live.ip = ip_address(logged.ip); });
+    const bool has_guid = player && !player->guid.empty();
+    PlayerInfo logged = read_logged_userinfo(cid, pairs);
+    // The server accepts a further change only after five seconds, so "dumpuser" is safe now.
+    if (!is_first && !has_guid && logged.guid.empty() && is_truncated(pairs)) {
+        logged = query_userinfo(cid);
+    }
+    if (!player || (overrules(logged, *player) && (is_first || !has_guid))) {
+        admit(logged);
+    } else {
+        bot_.clients.update(cid, [&](Client& live) {
+            merge_changes(live, logged);
+            // A later "dumpuser" reply must match this address.
+            if (!live.ip) live.ip = ip_address(logged.ip);
+        });
+    }
+    if (bot_.clients.slots()->is_unidentifiable(cid)) {
+        bot_.queued(Priority::penalty).kick(cid, "Invalid userinfo");
     }
 }
 

@@ -156,6 +156,14 @@ void save_last_visit(Storage& storage, const Client& player) {
     }
 }
 
+void merge_changes(Client& live, const PlayerInfo& info) {
+    if (!info.gear.empty()) live.gear = info.gear;
+    if (!info.cg_rgb.empty()) live.armband = info.cg_rgb;
+    if (info.authl.empty() || live.is_account_validated) return;
+    live.authl = info.authl;
+    live.auth = info.authl;
+}
+
 void refresh_record(Client& live, Client record) {
     record.cid = live.cid;
     record.serial = live.serial;

@@ -49,6 +49,10 @@ void add_player(const BotContext& bot, const std::string& cid, Client player);
 void remove_player(const BotContext& bot, std::string_view cid);
 void save_last_visit(Storage& storage, const Client& player);
 
+// Takes over what players can change while they are connected: gear, armband and, until the game
+// has validated it, the account.
+void merge_changes(Client& live, const PlayerInfo& info);
+
 // Replaces a connected player's record with a newer one, keeping their connection state.
 void refresh_record(Client& live, Client record);
 

@@ -111,7 +111,7 @@ void Poller::check_present_player(const Client& player, const StatusPlayer& row)
                                  [&](Client& live) { live.banned = is_banned; });
     }
     // The table can still have a banned player whose slot is someone else's by now.
-    if (is_banned && bot_.parser.confirm_player(player, bot_.send_options) == Presence::present) {
+    if (is_banned && is_same_player(row, player)) {
         kick_banned_player(bot_.queued(Priority::penalty), player);
     }
 }
@@ -136,8 +136,7 @@ void Poller::kick_players_without_userinfo(const std::vector<StatusPlayer>& rows
         Client player = bot_.player_in_slot(row.slot);
         if (row.address == "bot" || !player.guid.empty()) continue;
         player.log_position = bot_.clients.slots()->position();
-        const std::string reply = bot_.rcon.send("dumpuser " + row.slot, bot_.send_options).text;
-        if (!has_empty_userinfo(reply)) continue;
+        if (!lacks_userinfo(player)) continue;
         const std::pair found(row.slot, row.ip());
         without_userinfo_.insert(found);
         if (!previous.contains(found)) continue;
@@ -149,21 +148,24 @@ void Poller::kick_players_without_userinfo(const std::vector<StatusPlayer>& rows
     }
 }
 
+bool Poller::lacks_userinfo(const Client& player) const {
+    const SlotTracker& slots = *bot_.clients.slots();
+    if (!slots.allows_dumpuser(player)) return slots.is_unidentifiable(*player.cid);
+    return has_empty_userinfo(bot_.rcon.send("dumpuser " + *player.cid, bot_.send_options).text);
+}
+
 void Poller::refresh_player(const Client& player) {
-    const PlayerInfo info = query_player_info(bot_, *player.cid);
+    // The event handler updates the players whom the log identifies.
+    PlayerInfo info{.cid = *player.cid, .authl = player.authl.value_or("")};
+    if (bot_.clients.slots()->allows_dumpuser(player)) info = query_player_info(bot_, *player.cid);
     if (is_other_player(player, info)) return;
     if (player.guid.empty() && !info.guid.empty()) promote(player, info);
 
     Client sighting;
     bot_.clients.update_same(*player.cid, player.serial, [&](Client& live) {
-        if (!info.gear.empty()) live.gear = info.gear;
-        if (!info.cg_rgb.empty()) live.armband = info.cg_rgb;
+        merge_changes(live, info);
         if (!info.name.empty()) live.current_name = info.name;
         if (info.authl.empty()) return;
-        if (!live.is_account_validated) {
-            live.authl = info.authl;
-            live.auth = info.authl;
-        }
         sighting.id = live.id;
         sighting.name = live.name;
         sighting.auth = live.auth;

@@ -13,11 +13,11 @@
 
 namespace qv {
 
-// Polls the game server for what its log does not report: scores, pings, accounts, gear and server
-// variables. It also repairs what the event handler missed: it stores players who have no database
-// id yet, kicks banned players and those who cannot be identified, and removes players lost in a
-// server crash. Only while no log is followed does it add players to the table, and remove those
-// who left.
+// Polls the game server for what its log does not report: scores, pings and server variables, and
+// accounts and gear if the log does not show them. It also repairs what the event handler missed:
+// it stores players who have no database id yet, kicks banned players and those who cannot be
+// identified, and removes players lost in a server crash. Only while no log is followed does it add
+// players to the table, and remove those who left.
 class Poller {
 public:
     // `publish` gets "EVT_CLIENT_AUTH" for a player who was identified late. It may block.
@@ -34,6 +34,7 @@ private:
     void check_present_player(const Client& player, const StatusPlayer& row);
     void remove_if_not_reconnected(const Client& player);
     void kick_players_without_userinfo(const std::vector<StatusPlayer>& rows);
+    bool lacks_userinfo(const Client& player) const;
     void refresh_player(const Client& player);
     void promote(const Client& player, const PlayerInfo& info);
 

@@ -20,8 +20,12 @@ constexpr IdentifyOptions sync_options{"Player sync: get_client_by_guid failed",
                                        "Player sync: failed to save client auth"};
 
 // The player's userinfo. Without a reply, what the status row shows: the poller asks for the GUID
-// later. Nothing when the reply has no GUID, as for the game's bots.
+// later. Nothing for the game's own bots and when the reply has no GUID.
 std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& row) {
+    if (row.address == "bot") return std::nullopt;
+    const PlayerInfo listed{
+        .cid = row.slot, .name = row.player_name(), .address = row.address, .ip = row.ip()};
+    if (!bot.clients.slots()->allows_dumpuser(bot.player_in_slot(row.slot))) return listed;
     try {
         const RconReply reply = bot.rcon.send("dumpuser " + row.slot, bot.send_options);
         if (!reply.answered) throw Error("no answer");
@@ -32,8 +36,7 @@ std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& r
     } catch (const std::exception& error) {
         log::error("Player sync: dumpuser failed", {{"slot", row.slot}, {"error", error.what()}});
     }
-    return PlayerInfo{
-        .cid = row.slot, .name = row.player_name(), .address = row.address, .ip = row.ip()};
+    return listed;
 }
 
 void register_player(const BotContext& bot, const StatusPlayer& row) {
@@ -69,18 +72,13 @@ void register_player(const BotContext& bot, const StatusPlayer& row) {
               {{"slot", row.slot}, {"name", player.name}, {"guid", player.guid}});
 }
 
-// Whether the server confirms that the slot is empty.
-bool is_slot_empty(const BotContext& bot, const std::string& cid) {
-    const RconReply reply = bot.rcon.send("dumpuser " + cid, bot.send_options);
-    const PlayerInfo info = read_player_info(cid, reply.text);
-    return reply.answered && info.name.empty() && !info.is_name_ambiguous;
-}
-
 void remove_absent_players(const BotContext& bot, const std::vector<StatusPlayer>& present) {
     for (const Client& player : bot.clients.get_all()) {
-        const std::string cid = player.cid.value_or("");
-        if (std::ranges::find(present, cid, &StatusPlayer::slot) != present.end()) continue;
-        if (is_slot_empty(bot, cid)) remove_player(bot, cid);
+        if (std::ranges::find(present, player.cid, &StatusPlayer::slot) != present.end()) continue;
+        // A part of the list may have been lost.
+        if (bot.parser.confirm_player(player, bot.send_options) == Presence::left) {
+            remove_player(bot, *player.cid);
+        }
     }
 }
 

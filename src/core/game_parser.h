@@ -57,8 +57,7 @@ public:
 
     virtual std::string get_map() const = 0;
     virtual std::vector<std::string> get_player_list() const = 0;
-    // Asks the game server. The player is recognised by their GUID or, as a modified client can
-    // change that, their address.
+    // Asks the game server. The player is recognised by their address.
     virtual Presence confirm_player(const Client& player, SendOptions options = {}) const = 0;
     virtual void say(std::string_view message, SendOptions options = {}) const = 0;
     virtual void message(std::string_view cid, std::string_view message,

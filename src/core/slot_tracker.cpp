@@ -40,12 +40,18 @@ void SlotTracker::connected(std::int64_t number) {
     if (!follows_map_start) slot.vacated_at = position_;
     slot.connected_at = position_;
     slot.awaits_userinfo = true;
+    slot.is_reported = true;
+    slot.is_unidentifiable = false;
 }
 
 void SlotTracker::userinfo_logged(std::int64_t number, std::string guid,
-                                  std::optional<std::string> ip) {
+                                  std::optional<std::string> ip, UserinfoProblem problem) {
     const std::lock_guard lock(mutex_);
+    logs_guids_ = logs_guids_ || !guid.empty();
     Slot& slot = slots_[number];
+    slot.is_reported = true;
+    slot.is_unidentifiable = problem == UserinfoProblem::oversized ||
+                             (problem == UserinfoProblem::no_guid && logs_guids_);
     if (!std::exchange(slot.awaits_userinfo, false)) return;
     slot.guid = std::move(guid);
     slot.ip = std::move(ip);
@@ -55,6 +61,8 @@ void SlotTracker::disconnected(std::int64_t number) {
     const std::lock_guard lock(mutex_);
     Slot& slot = slots_[number];
     slot.vacated_at = position_;
+    // After too long a userinfo the game logs a disconnect, but the player stays.
+    if (slot.awaits_userinfo && logs_guids_) slot.is_unidentifiable = true;
     slot.guid.clear();
     slot.ip.reset();
 }
@@ -88,6 +96,20 @@ bool SlotTracker::still_holds(const Client& player) const {
     if (slot.serial != player.serial || slot.vacated_at > player.log_position) return false;
     if (Clock::now() < slot.kicked_until) return false;
     return slot.connected_at <= player.log_position || !is_other_player(player, slot.guid, slot.ip);
+}
+
+bool SlotTracker::allows_dumpuser(const Client& player) const {
+    const std::lock_guard lock(mutex_);
+    const auto found = slots_.find(slot_of(player));
+    const Slot slot = found == slots_.end() ? Slot() : found->second;
+    if (slot.is_unidentifiable) return false;
+    return !logs_guids_ || (player.guid.empty() && !slot.is_reported);
+}
+
+bool SlotTracker::is_unidentifiable(std::string_view cid) const {
+    const std::lock_guard lock(mutex_);
+    const auto slot = slots_.find(slot_number(cid).value_or(-1));
+    return slot != slots_.end() && slot->second.is_unidentifiable;
 }
 
 }  // namespace qv

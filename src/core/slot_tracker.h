@@ -7,12 +7,20 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "model/client.h"
 
 namespace qv {
 
 inline constexpr std::size_t full_guid_length = 32;
+
+// What a userinfo in the game log reveals about its player.
+enum class UserinfoProblem : std::uint8_t {
+    none,
+    no_guid,    // although the line is complete
+    oversized,  // a "dumpuser" for the slot crashes the game server
+};
 
 // Knows who holds each slot according to the newest log lines read. The player table follows the
 // event thread and can lag behind the game, so commands aimed at a slot are checked here just
@@ -24,7 +32,8 @@ public:
     std::uint64_t advance();
     void map_started();
     void connected(std::int64_t slot);
-    void userinfo_logged(std::int64_t slot, std::string guid, std::optional<std::string> ip);
+    void userinfo_logged(std::int64_t slot, std::string guid, std::optional<std::string> ip,
+                         UserinfoProblem problem = UserinfoProblem::none);
     void disconnected(std::int64_t slot);
 
     // Called by the player table: the serial of the slot's player, 0 when it is empty.
@@ -37,6 +46,12 @@ public:
     // Whether a player from the table still holds their slot. For one who is not in the table, with
     // serial 0: whether nobody else has connected to it since their log position.
     bool still_holds(const Client& player) const;
+    // Whether "dumpuser" may be sent for the player's slot. Not once the log identifies players:
+    // any of them can send a userinfo that crashes the game server at the next "dumpuser". The
+    // exception is a player without GUID who was there before the log was opened.
+    bool allows_dumpuser(const Client& player) const;
+    // Whether the slot's player must be kicked, for such a userinfo or for having none.
+    bool is_unidentifiable(std::string_view cid) const;
 
 private:
     using Clock = std::chrono::steady_clock;
@@ -45,6 +60,8 @@ private:
         std::uint64_t vacated_at = 0;    // log position at which the previous connection ended
         std::uint64_t connected_at = 0;  // log position of the latest ClientConnect
         bool awaits_userinfo = false;
+        bool is_reported = false;  // the log has shown a connect or a userinfo
+        bool is_unidentifiable = false;
         std::string guid;  // from the first userinfo after that ClientConnect
         std::optional<std::string> ip;
         Clock::time_point kicked_until;
@@ -54,6 +71,7 @@ private:
     std::map<std::int64_t, Slot> slots_;
     std::uint64_t position_ = 0;
     std::uint64_t map_started_at_ = 0;
+    bool logs_guids_ = false;
 };
 
 // Whether a GUID and an address, as logged or reported for the player's slot, belong to someone

@@ -149,7 +149,7 @@ TEST_F(Polling, kicks_a_banned_player_but_not_his_successor_from_the_same_addres
     server.change_guid(3, "FORGED");
     poll();
     EXPECT_THAT(server.kicked_guids(), ElementsAre("FORGED"));
-    server.join(3, {.guid = "GUID2", .ip = "10.0.0.5"});
+    server.join(3, {.name = "Sister", .guid = "GUID2", .ip = "10.0.0.5"});
     poll();
     EXPECT_THAT(server.kicked_guids(), ElementsAre("FORGED"));
     server.join(3, {.guid = "GUID1", .ip = "10.0.0.5"});

@@ -99,10 +99,10 @@ TEST_F(WebControl, a_group_change_holds_at_once_and_survives_polling) {
     api_.put(fmt::format("/players/{}/group", id), {{"group_id", 16}});
     EXPECT_TRUE(has_level_40());
 
-    // The poller asks for each player every 15 s; the second request follows a completed round.
-    const std::size_t polls = server_.commands("dumpuser 3").size();
-    ASSERT_TRUE(
-        eventually([&] { return server_.commands("dumpuser 3").size() >= polls + 2; }, 90s));
+    // The poller refreshes each player every 15 s, and asks for the server info after every second
+    // round.
+    const std::size_t polls = server_.commands("serverinfo").size();
+    ASSERT_TRUE(eventually([&] { return server_.commands("serverinfo").size() > polls; }, 90s));
     EXPECT_TRUE(has_level_40());
     EXPECT_EQ(create_storage(database_)->get_client(id)->level(), 40U);
 }

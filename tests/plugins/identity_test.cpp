@@ -1,5 +1,6 @@
 // A player cannot choose who they are, and penalties hit the right player.
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "base/log.h"
@@ -121,6 +122,72 @@ TEST_F(Identity, comes_from_the_log_when_dumpuser_is_not_answered) {
     EXPECT_THAT(game.join(1, "Eve"), Contains("clientkick 1"));
 }
 
+TEST_F(Identity, comes_from_the_log_without_a_dumpuser) {
+    const std::string banned(full_guid_length, 'B');
+    game.storage->save_client(Client(banned, "Troll"));
+    store_ban(banned.c_str());
+    game.join(2, {.name = "Rico", .gear = "GLAORWA", .armband = "255,0,0"});
+    game.join(3, {.name = "Troll", .guid = banned});
+    for (const auto& [step, read_userinfo] : userinfo_readers) read_userinfo(game);
+    EXPECT_THAT(game.server.commands("dumpuser"), IsEmpty());
+    EXPECT_THAT(game.server.kicked_guids(), ElementsAre(banned));
+    EXPECT_EQ(game.player(2).gear, "GLAORWA");
+
+    game.play([](GameServer& server) {
+        server.change_userinfo(2, [](test::GamePlayer& rico) {
+            rico.gear = "FRAORWA";
+            rico.armband = "0,255,0";
+        });
+    });
+    EXPECT_EQ(game.player(2).gear, "FRAORWA");
+    EXPECT_EQ(game.player(2).armband, "0,255,0");
+}
+
+TEST_F(Identity, cannot_crash_the_game_server) {
+    const std::string oversized(600, 'x');
+    const auto change = [&](int slot, const std::string& forged_keys, const char* guid) {
+        return game.play([&](GameServer& server) {
+            server.change_userinfo(slot, [&](test::GamePlayer& player) {
+                player.forged_keys = forged_keys;
+                player.guid = guid;
+            });
+        });
+    };
+    for (const std::string& keys :
+         {"\\x\\" + oversized, "\\" + oversized + "\\x", "\\x\\\n\\x\\" + oversized}) {
+        game.join(2, {.name = "Mallory", .forged_keys = keys});
+        EXPECT_FALSE(game.server.player(2)) << keys;
+        game.join(2, {.name = "Mallory"});
+        change(2, keys, "GUID-Mallory");
+        EXPECT_FALSE(game.server.player(2)) << keys;
+
+        // An empty userinfo, logged as a disconnect, is replaced just before the bot asks.
+        game.join(2, {.name = "Mallory", .has_userinfo = false});
+        game.server.change_userinfo(2, [&](auto& player) { player.forged_keys = keys; });
+        for (const auto& [step, read_userinfo] : userinfo_readers) read_userinfo(game);
+        EXPECT_FALSE(game.server.player(2)) << keys;
+    }
+    EXPECT_EQ(game.server.crashes(), 0);
+    EXPECT_THAT(game.server.slots(), ElementsAre(0, 1));
+}
+
+// The game cuts the line inside the GUID.
+TEST_F(Identity, needs_no_guid_in_a_truncated_line_or_for_a_bot) {
+    std::string keys;
+    for (int i = 0; i < 10; ++i) keys += fmt::format("\\k{}\\{}", i, std::string(87, 'x'));
+    game.join(2, {.name = "Rico", .forged_keys = keys});
+    EXPECT_EQ(game.player(2).name, "Rico");
+    game.play([](GameServer& server) {
+        server.change_userinfo(2, [](auto& rico) { rico.gear = "FRAORWA"; });
+        server.join(3, {.name = "One of the game's own bots", .ip = "bot"});
+        server.change_guid(3, "");
+    });
+    EXPECT_EQ(game.player(2).guid, "GUID-Rico");
+    for (const auto& [step, read_userinfo] : userinfo_readers) read_userinfo(game);
+    EXPECT_EQ(game.player(2).guid, "GUID-Rico");
+    EXPECT_THAT(game.server.kicked_guids(), IsEmpty());
+}
+
 TEST_F(Identity, needs_no_name_for_the_ban_check) {
     game.storage->save_client(Client("NAMELESS", ""));
     store_ban("NAMELESS");
@@ -135,23 +202,6 @@ TEST_F(Identity, allows_a_colon_in_the_name) {
     for (const Event& event : game.forwarded) {
         EXPECT_THAT(debug_text(event.data) + event.origin.chat_line, Not(HasSubstr("s3cret")));
     }
-}
-
-TEST_F(Identity, comes_from_a_complete_log_line_while_the_bot_is_behind) {
-    const std::string banned(full_guid_length, 'B');
-    game.storage->save_client(Client(banned, "Troll"));
-    store_ban(banned.c_str());
-    game.play([&](GameServer& server) {
-        server.join(2, {.name = "Rico"});
-        server.join(3, {.name = "Troll", .guid = banned});
-        server.join(4, {.name = "Ana", .guid = "TRUNCATED"});
-        for (int line = 0; line < 20; ++line) server.say(0, "hello");
-    });
-    game.play([](GameServer& server) { server.join(5, {.name = "Bob"}); });
-    EXPECT_THAT(game.server.commands("dumpuser"),
-                ElementsAre("dumpuser 0", "dumpuser 1", "dumpuser 4", "dumpuser 5"));
-    EXPECT_GT(game.player(2).id, 0);
-    EXPECT_THAT(game.server.kicked_guids(), ElementsAre(banned));
 }
 
 using Penalties = Identity;

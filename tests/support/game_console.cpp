@@ -202,17 +202,19 @@ std::string GameServer::status() const {
     return text + "\n";
 }
 
-std::string GameServer::dumpuser(int slot) const {
+std::string GameServer::dumpuser(int slot) {
     const auto found = players_.find(slot);
     if (found == players_.end()) return fmt::format("Player {} is not on the server\n", slot);
     const GamePlayer& player = found->second;
     std::string text = "userinfo\n--------\n";
     if (!player.has_userinfo) return text;
-    // Split like an info string, so that a test can put further keys into a value.
-    const std::string info = fmt::format(
-        R"(\ip\{}:{}{}\name\{}\gear\{}\cg_rgb\{}\authl\{}\cl_guid\{})", player.ip, player.port,
-        player.forged_keys, player.name, player.gear, player.armband, player.auth, player.guid);
+    const std::string info = player.userinfo();
     for (const auto& [key, value] : parse_info_string(info)) {
+        if (std::max(key.size(), value.size()) >= 512) {
+            ++crashes_;
+            restart_after_crash();
+            return "";
+        }
         if (!value.empty()) text += fmt::format("{:20}{}\n", key, value);
     }
     return text;

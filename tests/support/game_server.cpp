@@ -20,6 +20,8 @@ namespace qv::test {
 
 namespace {
 
+constexpr std::size_t max_log_line = 1000;
+
 int team_number(Team team) {
     switch (team) {
         case Team::Red:
@@ -73,6 +75,12 @@ void enable_time_stamps(int socket, const SocketAddress& own) {
 }
 
 }  // namespace
+
+std::string GamePlayer::userinfo() const {
+    const std::string address = ip == "bot" ? "" : fmt::format("\\ip\\{}:{}", ip, port);
+    return fmt::format(R"({}{}\name\{}\gear\{}\cg_rgb\{}\authl\{}\cl_guid\{})", address,
+                       forged_keys, name, gear, armband, auth, guid);
+}
 
 GameServer::GameServer(GameServerOptions options) : options_(std::move(options)) {
     if (options_.log.empty()) options_.log = temp_dir_ / "games.log";
@@ -142,10 +150,9 @@ void GameServer::log_line(std::string_view line) {
 
 void GameServer::log_userinfo(int slot) {
     if (!options_.logs_userinfo) return;
-    const GamePlayer& player = players_.at(slot);
-    log_line(fmt::format(R"(ClientUserinfo: {} \ip\{}:{}{}\name\{}\gear\{}\cl_guid\{})", slot,
-                         player.ip, player.port, player.forged_keys, player.name, player.gear,
-                         player.guid));
+    const std::string line =
+        fmt::format("ClientUserinfo: {} {}", slot, players_.at(slot).userinfo());
+    log_line(line.substr(0, max_log_line));
 }
 
 void GameServer::log_userinfo_changed(int slot) {
@@ -237,12 +244,16 @@ void GameServer::rename(int slot, std::string_view name) {
     });
 }
 
-void GameServer::change_guid(int slot, std::string_view guid) {
+void GameServer::change_userinfo(int slot, const std::function<void(GamePlayer&)>& change) {
     with_player(slot, [&](GamePlayer& player) {
-        player.guid = guid;
+        change(player);
         player.has_userinfo = true;
         log_userinfo(slot);
     });
+}
+
+void GameServer::change_guid(int slot, std::string_view guid) {
+    change_userinfo(slot, [&](GamePlayer& player) { player.guid = guid; });
 }
 
 void GameServer::change_team(int slot, Team team) {
@@ -313,6 +324,10 @@ void GameServer::change_map(std::string_view map) {
 
 void GameServer::crash_and_restart() {
     std::lock_guard lock(mutex_);
+    restart_after_crash();
+}
+
+void GameServer::restart_after_crash() {
     players_.clear();
     cvars_.erase("mapname");  // no ShutdownGame line either
     load_map(options_.maps.front());
@@ -395,6 +410,11 @@ std::vector<std::string> GameServer::kicked_guids() const {
 int GameServer::flood_drops() const {
     std::lock_guard lock(mutex_);
     return flood_drops_;
+}
+
+int GameServer::crashes() const {
+    std::lock_guard lock(mutex_);
+    return crashes_;
 }
 
 void GameServer::lift_flood_limit() {

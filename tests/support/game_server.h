@@ -40,6 +40,8 @@ struct GamePlayer {
     // False: the client's own keys left the server no space for its "ip" key. The player is logged
     // as disconnected, but plays on with an empty userinfo.
     bool has_userinfo = true;
+
+    std::string userinfo() const;
 };
 
 struct GameServerOptions {
@@ -57,7 +59,8 @@ enum class FlagAction { dropped, returned, captured };
 // A simulated game server: it serves RCON on a loopback port and writes the log of the game that
 // the test plays. Like the real one, it ignores a command that arrives within 180 ms of the last
 // accepted one, cuts commands at a comment, removes nobody on "banclient", refuses unknown maps and
-// protected variables, and changes the game type only when a map is loaded.
+// protected variables, changes the game type only when a map is loaded, and crashes at a "dumpuser"
+// of a player with an oversized userinfo key or value.
 //
 //     GameServer server;
 //     server.join(3, {.name = "Rico", .team = Team::Red});
@@ -89,7 +92,9 @@ public:
     void say(int slot, std::string_view text);
     void say_team(int slot, std::string_view text);
     void rename(int slot, std::string_view name);
-    void change_guid(int slot, std::string_view guid);  // as a modified client can
+    // As a modified client can.
+    void change_userinfo(int slot, const std::function<void(GamePlayer&)>& change);
+    void change_guid(int slot, std::string_view guid);
     void change_team(int slot, Team team);
     void spawn(int slot);
     void hit(int attacker, int victim, int location = 2, int damage = 30);
@@ -125,6 +130,8 @@ public:
     std::vector<std::string> kicked_guids() const;
     // The number of requests that the flood limit dropped.
     int flood_drops() const;
+    // How often a command crashed the server.
+    int crashes() const;
 
     // Error injection. Commands with the prefix are recorded, but neither run nor answered: the
     // next `times` of them, or all until stop_ignoring() when `times` is 0.
@@ -158,7 +165,7 @@ private:
     std::string load_matching_map(const std::string& part);
 
     std::string status() const;
-    std::string dumpuser(int slot) const;
+    std::string dumpuser(int slot);
     std::string player_teams() const;
     std::string server_info() const;
     std::string map_files() const;
@@ -174,6 +181,7 @@ private:
     void log_userinfo_changed(int slot);
     void log_line(std::string_view line);
     void load_map(std::string map);
+    void restart_after_crash();
     std::string next_map();
 
     TempDir temp_dir_;
@@ -196,6 +204,7 @@ private:
     bool has_flood_limit_ = true;
     std::chrono::nanoseconds last_accepted_{0};
     int flood_drops_ = 0;
+    int crashes_ = 0;
     std::size_t max_reply_text_ = 1300;
     bool sends_empty_replies_ = false;
     std::atomic<bool> repeats_reply_ = false;

@@ -13,6 +13,7 @@ class PlayerActions : public testing::Test {
 protected:
     PlayerActions() {
         app_.as("admin");
+        player_.ip = "10.0.0.4";
         player_.id = app_.storage->save_client(player_);
         player_.cid = "3";
         app_.server.join(3, {.name = "Rico", .guid = "GUID1"});
@@ -113,7 +114,7 @@ TEST_F(PlayerActions, without_log_lines_the_game_server_tells_who_is_in_the_slot
     EXPECT_TRUE(app_.storage->is_banned(player_.id));
 
     app_.server.join(3, {.name = "Rico", .guid = "GUID1"});
-    app_.server.ignore("dumpuser");
+    app_.server.ignore("status");
     EXPECT_EQ(error_of(act("3/kick")), "500 Kick failed: no reply from the game server");
     EXPECT_EQ(error_of(act("3/ban", R"({"duration": 30})")),
               "500 The ban is stored, but the kick failed: no reply from the game server");
@@ -122,7 +123,7 @@ TEST_F(PlayerActions, without_log_lines_the_game_server_tells_who_is_in_the_slot
 }
 
 TEST_F(PlayerActions, a_guid_finds_the_player_in_the_named_slot_first_and_then_in_any) {
-    app_.server.join(5, {.name = "Rico", .guid = "GUID1"});
+    app_.server.join(5, {.name = "Rico", .guid = "GUID1", .ip = *player_.ip});
     app_.clients.connect("5", player_);
     EXPECT_EQ(act("5/kick", R"({"guid": "GUID1"})").status, 200);
     EXPECT_THAT(app_.server.slots(), ElementsAre(3));

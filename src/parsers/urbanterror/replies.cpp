@@ -11,6 +11,10 @@ namespace qv {
 
 namespace {
 
+// "dumpuser" copies each key and value into 512 bytes. No unmodified client sends one this long.
+constexpr std::size_t max_userinfo_text = 400;
+constexpr std::size_t min_truncated_userinfo = 900;
+
 struct Entry {
     std::string_view key;
     std::string_view value;
@@ -42,6 +46,11 @@ std::string StatusPlayer::ip() const {
 
 std::string StatusPlayer::player_name() const {
     return name.ends_with("^7") ? name.substr(0, name.size() - 2) : name;
+}
+
+bool is_same_player(const StatusPlayer& row, const Client& player) {
+    return row.address == player.address ||
+           (row.ip() == player.ip && row.player_name() == player.name);
 }
 
 bool has_status_header(std::string_view reply) {
@@ -102,6 +111,24 @@ PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs) {
     }
     player.ip = player.address.substr(0, player.address.find(':'));
     return player;
+}
+
+bool is_truncated(const UserInfo& pairs) {
+    std::size_t size = 0;
+    for (const auto& [key, value] : pairs) size += key.size() + value.size() + 2;
+    return size >= min_truncated_userinfo;
+}
+
+UserinfoProblem find_problem(const UserInfo& pairs) {
+    const auto is_oversized = [](const auto& pair) {
+        return std::max(pair.first.size(), pair.second.size()) > max_userinfo_text;
+    };
+    if (std::ranges::any_of(pairs, is_oversized)) return UserinfoProblem::oversized;
+    // A line feed in a value ends the line, and can hide an oversized value behind it. The game's
+    // own bots have neither address nor GUID.
+    const PlayerInfo info = read_player_info("", pairs);
+    const bool lacks_guid = !info.ip.empty() && info.guid.empty() && !is_truncated(pairs);
+    return lacks_guid ? UserinfoProblem::no_guid : UserinfoProblem::none;
 }
 
 bool has_empty_userinfo(std::string_view reply) {

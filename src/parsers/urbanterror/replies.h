@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "core/event.h"
+#include "core/slot_tracker.h"
 #include "model/client.h"
 
 // Parsers for the game server's RCON replies. They never fail: unrecognised lines are skipped.
@@ -25,6 +26,9 @@ struct StatusPlayer {
     std::string ip() const;           // the address without its port
     std::string player_name() const;  // without the colour code that the server appends
 };
+// Whether the row shows that player. A router can give them another port, and they can take another
+// name, but not both at once.
+bool is_same_player(const StatusPlayer& row, const Client& player);
 // A player who is still loading has ping 0.
 std::vector<StatusPlayer> read_status(std::string_view reply);
 // Whether the reply contains the player table, even an empty one.
@@ -51,6 +55,9 @@ PlayerInfo read_player_info(std::string_view cid, std::string_view reply);
 // The same from a userinfo line of the game log. Its keys are exact, so the first "name" counts.
 using UserInfo = std::vector<std::pair<std::string, std::string>>;
 PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs);
+// Whether the game may have cut the line, as it does at about 1,000 characters.
+bool is_truncated(const UserInfo& pairs);
+UserinfoProblem find_problem(const UserInfo& pairs);
 // Whether a reply to "dumpuser" says that the slot is taken, but lists nothing.
 bool has_empty_userinfo(std::string_view reply);
 // The pairs of an "EVT_CLIENT_INFO_CHANGE"; empty when its data has another form.

@@ -96,13 +96,11 @@ std::vector<std::string> UrbanTerrorParser::get_player_list() const {
 }
 
 Presence UrbanTerrorParser::confirm_player(const Client& player, SendOptions options) const {
-    const std::string cid = player.cid.value_or("");
-    const RconReply reply =
-        rcon_.send(fmt::format("dumpuser {}", checked_slot(cid)), std::move(options));
-    if (!reply.answered) return Presence::unknown;
-    const PlayerInfo info = read_player_info(cid, reply.text);
-    const bool has_address = !info.address.empty() && info.address == player.address;
-    return has_address || info.guid == player.guid ? Presence::present : Presence::left;
+    const std::string reply = rcon_.send("status", std::move(options)).text;
+    if (!has_status_header(reply)) return Presence::unknown;
+    const std::vector<StatusPlayer> rows = read_status(reply);
+    const auto row = std::ranges::find(rows, player.cid, &StatusPlayer::slot);
+    return row != rows.end() && is_same_player(*row, player) ? Presence::present : Presence::left;
 }
 
 void UrbanTerrorParser::say(std::string_view message, SendOptions options) const {

@@ -14,6 +14,7 @@ using testing::IsEmpty;
 TEST(Reactor, kicks_only_a_player_whom_the_game_server_confirms) {
     test::BotParts parts;
     Client rico("GUID1", "Rico");
+    rico.ip = "10.0.0.4";
     rico.id = parts.storage->save_client(rico);
     parts.clients.connect("3", rico);
     const auto warnings_of = [&](RemoteAction action) {

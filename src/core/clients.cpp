@@ -28,14 +28,24 @@ std::optional<Client> Clients::disconnect_if(std::string_view cid,
     const auto player = players_.find(cid);
     if (player == players_.end() || !predicate(player->second)) return std::nullopt;
     slots_->set_serial(slot_number(cid).value_or(-1), 0);
-    previous_names_.insert_or_assign(player->first, player->second.name);
+    departures_[player->first] = {player->second.name, std::chrono::steady_clock::now()};
     return std::move(players_.extract(player).mapped());
 }
 
 std::string Clients::previous_name(std::string_view cid) const {
     std::shared_lock lock(mutex_);
-    const auto name = previous_names_.find(cid);
-    return name == previous_names_.end() ? std::string() : name->second;
+    const auto departure = departures_.find(cid);
+    return departure == departures_.end() ? std::string() : departure->second.name;
+}
+
+std::vector<std::string> Clients::names_left_within(std::chrono::seconds period) const {
+    std::shared_lock lock(mutex_);
+    const auto start = std::chrono::steady_clock::now() - period;
+    std::vector<std::string> names;
+    for (const auto& [cid, departure] : departures_) {
+        if (departure.time > start) names.push_back(departure.name);
+    }
+    return names;
 }
 
 std::optional<Client> Clients::get_by_cid(std::string_view cid) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -31,6 +32,8 @@ public:
                                         const std::function<bool(const Client&)>& predicate);
     // The name of the player who left the slot last; empty when nobody has.
     std::string previous_name(std::string_view cid) const;
+    // The names of the players who left less than `period` ago, at most one for each slot.
+    std::vector<std::string> names_left_within(std::chrono::seconds period) const;
 
     std::optional<Client> get_by_cid(std::string_view cid) const;
     std::optional<Client> get_by_id(std::int64_t id) const;  // the first with that database id
@@ -69,10 +72,15 @@ private:
         }
     };
 
+    struct Departure {
+        std::string name;
+        std::chrono::steady_clock::time_point time;
+    };
+
     const std::shared_ptr<SlotTracker> slots_ = std::make_shared<SlotTracker>();
     mutable std::shared_mutex mutex_;
     std::map<std::string, Client, SlotOrder> players_;
-    std::map<std::string, std::string, SlotOrder> previous_names_;
+    std::map<std::string, Departure, SlotOrder> departures_;  // the latest of each slot
     std::uint64_t last_serial_ = 0;
     FleetRights fleet_rights_;
     std::atomic<bool> is_in_fleet_ = false;

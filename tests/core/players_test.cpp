@@ -84,6 +84,15 @@ TEST(PlayerTable, iterates_in_slot_order) {
     EXPECT_EQ(players.count(), 2u);
 }
 
+TEST(PlayerTable, names_the_players_who_left_within_a_period) {
+    Clients players;
+    players.connect("3", Client("a", "Ana"));
+    players.connect("4", Client("b", "Bo"));
+    players.disconnect("3");
+    EXPECT_THAT(players.names_left_within(std::chrono::hours(1)), ElementsAre("Ana"));
+    EXPECT_THAT(players.names_left_within(std::chrono::seconds(0)), IsEmpty());
+}
+
 TEST(PlayerTable, does_not_apply_a_stale_update_to_the_next_occupant) {
     Clients players;
     const std::uint64_t first = players.connect("3", Client("a", "Ana"));

@@ -165,6 +165,17 @@ TEST_F(ChatCommands, send_the_expected_commands) {
     }
 }
 
+TEST_F(ChatCommands, do_not_reach_another_player_when_the_named_one_has_just_left) {
+    game.join(5, "Ricochet");
+    game.leave(1);
+    const auto say = [&](std::string_view line) { return say_as(level::senior_admin, line); };
+    EXPECT_THAT(say("!ban RICO"), ElementsAre("tell 0 ^3RICO ^7has already left"));
+    EXPECT_THAT(say("!seen rico"), ElementsAre(HasSubstr("Ri^7co ^7was last seen")));
+    EXPECT_THAT(say("!slap ric"), ElementsAre("slap 5", "tell 0 ^7Slapped ^3Ricochet"));
+    game.join(6, "^1Ri^7co");
+    EXPECT_THAT(say("!ban rico"), Contains("clientkick 6"));
+}
+
 TEST_F(ChatCommands, help_lists_exactly_what_a_level_may_use) {
     for (const std::uint32_t level : {0u, 1u, 2u, 20u, 40u, 60u, 80u, 100u}) {
         Commands expected;

@@ -83,7 +83,11 @@ void Call::throw_usage() const {
 
 Client Call::one_player() {
     const std::string_view query = word();
-    return only_match(find_connected(bot, query), query);
+    std::vector<Client> matches = find_connected(bot, query);
+    if (matches.empty() && has_just_left(bot, query)) {
+        throw RequestError("^3{} ^7has already left", query);
+    }
+    return only_match(std::move(matches), query);
 }
 
 Client Call::one_target() {

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstddef>
 #include <utility>
 
@@ -14,6 +15,7 @@ namespace qv {
 namespace {
 
 constexpr std::size_t max_shown = 10;
+constexpr std::chrono::seconds recently_left{10};
 
 std::optional<std::int64_t> parse_database_id(std::string_view query) {
     if (!query.starts_with('@')) return std::nullopt;
@@ -21,12 +23,17 @@ std::optional<std::int64_t> parse_database_id(std::string_view query) {
     return id && *id > 0 ? id : std::nullopt;
 }
 
-// Keeps only the exact name matches, if there are any.
-std::vector<Client> prefer_exact(std::vector<Client> players, std::string_view name) {
+bool is_same_name(std::string_view a, std::string_view b) {
+    return lower(strip_colors(a)) == lower(strip_colors(b));
+}
+
+// Keeps only the exact name matches, if there are any or if the player who was meant has just left.
+std::vector<Client> prefer_exact(const BotContext& bot, std::vector<Client> players,
+                                 std::string_view name) {
     const auto is_exact = [&](const Client& player) {
-        return lower(strip_colors(player.display_name())) == lower(name);
+        return is_same_name(player.display_name(), name);
     };
-    if (std::ranges::any_of(players, is_exact)) {
+    if (std::ranges::any_of(players, is_exact) || has_just_left(bot, name)) {
         std::erase_if(players, [&](const Client& player) { return !is_exact(player); });
     }
     return players;
@@ -39,6 +46,12 @@ std::vector<Client> only(std::optional<Client> player) {
 
 }  // namespace
 
+bool has_just_left(const BotContext& bot, std::string_view name) {
+    return std::ranges::any_of(
+        bot.clients.names_left_within(recently_left),
+        [&](const std::string& departed) { return is_same_name(departed, name); });
+}
+
 std::vector<Client> find_connected(const BotContext& bot, std::string_view query) {
     if (const auto id = parse_database_id(query)) return only(bot.clients.get_by_id(*id));
     if (slot_number(query)) return only(bot.clients.get_by_cid(query));
@@ -48,7 +61,7 @@ std::vector<Client> find_connected(const BotContext& bot, std::string_view query
     std::erase_if(players, [&](const Client& player) {
         return !contains_ignoring_case(strip_colors(player.display_name()), part);
     });
-    return prefer_exact(std::move(players), part);
+    return prefer_exact(bot, std::move(players), part);
 }
 
 std::vector<Client> find_stored(const BotContext& bot, std::string_view query) {
@@ -61,7 +74,7 @@ std::vector<Client> find_stored(const BotContext& bot, std::string_view query) {
             players.push_back(std::move(player));
         }
     }
-    return prefer_exact(std::move(players), part);
+    return prefer_exact(bot, std::move(players), part);
 }
 
 Client only_match(std::vector<Client> found, std::string_view query) {

@@ -8,8 +8,12 @@
 
 namespace qv {
 
+// Whether a player with exactly that name, ignoring case and colours, left in the last 10 seconds.
+bool has_just_left(const BotContext& bot, std::string_view name);
+
 // The connected players that match an argument: "3" is a slot, "@12" a database id, anything else
-// part of a name, ignoring case and colours. Exact name matches take precedence.
+// part of a name, ignoring case and colours. Exact name matches take precedence, and are the only
+// ones while has_just_left() is true for the argument.
 std::vector<Client> find_connected(const BotContext& bot, std::string_view query);
 
 // The same for all stored players; also matches aliases, and a GUID as a whole: matching a part

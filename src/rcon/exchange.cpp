@@ -21,9 +21,20 @@ constexpr std::size_t max_datagram_size = 65536;
 constexpr std::size_t max_reply_size = 1024 * 1024;
 constexpr int max_datagrams_per_call = 1024;
 
+// The server copies a chat text, after a prefix from its configuration, into 1,024 bytes without a
+// check. Players cannot read texts of this length anyway.
+constexpr std::size_t max_chat_command_size = 300;
+
+bool is_chat_command(std::string_view command) {
+    command = trim(command);
+    const std::string_view name = command.substr(0, command.find_first_of(" \t"));
+    return equal_ignoring_ascii_case(name, "say") || equal_ignoring_ascii_case(name, "tell");
+}
+
 }  // namespace
 
 std::string rcon_packet(std::string_view password, std::string_view command) {
+    if (is_chat_command(command)) command = command.substr(0, max_chat_command_size);
     return fmt::format("{}rcon \"{}\" {}\n", packet_prefix, password, command);
 }
 

@@ -23,6 +23,24 @@ TEST(RconRequest, has_the_exact_wire_format) {
     EXPECT_EQ(rcon.build_rcon_packet("status"), "\xff\xff\xff\xffrcon \"p\"\" status\n");
 }
 
+TEST(RconRequest, truncates_chat_because_the_server_copies_it_unchecked) {
+    const RconClient rcon(resolve_host_port("127.0.0.1", 1), "p");
+    const std::string frame = rcon.build_rcon_packet("");
+    const std::string text(1000, 'x');
+    struct Case {
+        std::string command;
+        std::size_t sent_bytes;
+    };
+    for (const Case& c : {Case{"say " + text, 300},
+                          {"tell 3 " + text, 300},
+                          {" SAY " + text, 300},
+                          {"say hello", 9},
+                          {"set sayings " + text, 1012}}) {
+        EXPECT_EQ(rcon.build_rcon_packet(c.command).size() - frame.size(), c.sent_bytes)
+            << c.command;
+    }
+}
+
 TEST(RconReplies, is_reassembled_before_decoding) {
     test::GameServer server;
     server.set_cvar("motd", "Grüße, señor");

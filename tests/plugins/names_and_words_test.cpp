@@ -123,6 +123,23 @@ TEST_F(NameChecker, rejects_duplicate_names) {
     EXPECT_THAT(game.join(6, "Bob"), IsEmpty());
 }
 
+TEST(DuplicateNames, are_not_the_players_own_old_connection) {
+    struct Case {
+        const char* old_guid;
+        const char* old_address;
+        bool is_kicked;
+    };
+    for (const Case& c : {Case{"", "10.0.0.7", false}, Case{"", "10.0.0.8", true},
+                          Case{"GUID-Bob", "10.0.0.8", false}, Case{"GUID-2", "10.0.0.7", true}}) {
+        BotGame game{{{.name = "namechecker"}}};
+        Client old(c.old_guid, "Bob");
+        old.ip = c.old_address;
+        game.clients.connect("3", old);
+        EXPECT_EQ(!game.join(4, {.name = "Bob", .ip = "10.0.0.7"}).empty(), c.is_kicked)
+            << c.old_guid << " " << c.old_address;
+    }
+}
+
 TEST(DuplicateNames, are_left_to_the_admin_or_else_to_the_first) {
     struct Case {
         std::uint32_t present_level;

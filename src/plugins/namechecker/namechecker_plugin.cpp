@@ -18,9 +18,11 @@ std::string normalized_name(std::string_view name) {
 }
 
 bool have_same_name(const Client& player, std::string_view name, const Client& other) {
-    // After a client crash, the player's old connection lingers in another slot.
-    const bool is_same_player =
-        other.cid == player.cid || (!player.guid.empty() && other.guid == player.guid);
+    // After a client crash, the player's old connection lingers in another slot. While its GUID is
+    // unknown, only another address shows that it is somebody else's.
+    const bool is_same_player = other.cid == player.cid ||
+                                (!player.guid.empty() && other.guid == player.guid) ||
+                                !is_other_player(player, other.guid, other.ip);
     return !is_same_player && normalized_name(other.name) == normalized_name(name);
 }
 

@@ -3,8 +3,6 @@
 #include <algorithm>
 
 #include "base/error_prefix.h"
-#include "base/pattern.h"
-#include "base/text.h"
 #include "plugins/admin/admin_plugin.h"
 #include "plugins/adv/adv_plugin.h"
 #include "plugins/afk/afk_plugin.h"
@@ -41,17 +39,17 @@
 namespace qv {
 namespace {
 
-void check_patterns(const std::string& plugin, const Json& values) {
+void check_settings(const std::string& plugin, const Json& values) {
     const std::vector<PluginCatalogEntry> entries = catalog();
     const auto entry = std::ranges::find(entries, plugin, &PluginCatalogEntry::name);
     if (entry == entries.end()) return;
     for (const SettingField& field : entry->schema.fields) {
-        if (!field.has_patterns) continue;
-        std::vector<std::string> patterns;
-        settings::assign(values.value(field.key, Json()), patterns);
-        for (const std::string& pattern : patterns) {
-            with_error_prefix(fmt::format("{}.{}: '{}'", plugin, field.key, pattern),
-                              [&] { Pattern(fmt::format("(?i){}", trim(pattern))); });
+        if (!field.check_entry) continue;
+        std::vector<std::string> list;
+        settings::assign(values.value(field.key, Json()), list);
+        for (const std::string& element : list) {
+            with_error_prefix(fmt::format("{}.{}: '{}'", plugin, field.key, element),
+                              [&] { field.check_entry(element); });
         }
     }
 }
@@ -102,13 +100,13 @@ std::vector<PluginCatalogEntry> catalog() {
     return entries;
 }
 
-void check_changed_patterns(const Json& before, const Json& after) {
+void check_changed_plugins(const Json& before, const Json& after) {
     for (const Json& entry : after) {
         const Json values = entry.value("settings", Json());
         const bool is_unchanged = std::any_of(before.begin(), before.end(), [&](const Json& old) {
             return old.is_object() && old.value("settings", Json()) == values;
         });
-        if (values.is_object() && !is_unchanged) check_patterns(entry.value("name", ""), values);
+        if (values.is_object() && !is_unchanged) check_settings(entry.value("name", ""), values);
     }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -18,7 +19,8 @@ struct SettingField {
     Json default_value;
     std::optional<std::vector<std::string>> options;
     std::optional<double> step;
-    bool has_patterns = false;  // not part of the JSON form
+    // Throws Error for a list entry that the plugin cannot use. Not part of the JSON form.
+    std::function<void(const std::string&)> check_entry;
 
     QV_RECORD(SettingField,
               QV_FIELD(key),
@@ -53,9 +55,9 @@ struct PluginCatalogEntry {
 // All plugins with their settings schema, in registration order.
 std::vector<PluginCatalogEntry> catalog();
 
-// Throws Error for a pattern that its plugin cannot compile. The message gives the setting, the
-// pattern and the reason. Both are lists of [[plugins]] entries or null; a plugin's settings are
-// not checked when they are the same in both.
-void check_changed_patterns(const Json& before, const Json& after);
+// Throws Error for a list entry that its plugin cannot use, such as an invalid pattern. The message
+// gives the setting, the entry and the reason. Both are lists of [[plugins]] entries or null; a
+// plugin's settings are not checked when they are the same in both.
+void check_changed_plugins(const Json& before, const Json& after);
 
 }  // namespace qv

@@ -106,7 +106,7 @@ void check_changed_settings(const AppState& app, const Json& before, const Json&
     }
 
     check_setting("plugins", [&] {
-        check_changed_patterns(setting_at(before, "plugins"), setting_at(after, "plugins"));
+        check_changed_plugins(setting_at(before, "plugins"), setting_at(after, "plugins"));
     });
 
     const WebSection& web = config.web;

@@ -21,7 +21,7 @@ public:
 void trim_changed_settings(const Json& before, Json& after);
 
 // Throws InvalidSetting for a value with which this process could not start or serve its web
-// interface and for a pattern that a plugin cannot compile, and RewriteError if `after` does not
+// interface and for a list entry that a plugin cannot use, and RewriteError if `after` does not
 // load. It may wait for a name server or a database server, and it creates nothing.
 void check_changed_settings(const AppState& app, const Json& before, const Json& after);
 

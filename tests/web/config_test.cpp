@@ -101,23 +101,32 @@ TEST_F(ConfigRoutes, an_unchanged_value_is_not_checked_again) {
                 StartsWith("400 Invalid configuration: web.bind_address: "));
 }
 
-TEST_F(ConfigRoutes, refuses_a_pattern_that_a_plugin_cannot_compile) {
-    const auto put_pattern = [&](const char* plugin, const char* key, const char* pattern) {
-        const Json settings = {{key, {"good", pattern}}};
+TEST_F(ConfigRoutes, refuses_a_list_entry_that_a_plugin_cannot_use) {
+    const auto put_entry = [&](const char* plugin, const char* key, const char* entry) {
+        const Json settings = {{key, {"10.0.0.1-10.0.0.9", entry}}};
         return outcome(put(Json{{"plugins", {{{"name", plugin}, {"settings", settings}}}}}.dump()));
     };
     for (const auto& [plugin, key] : {std::pair("censor", "bad_words"),
                                       {"censor", "bad_names"},
                                       {"censorurt", "banned_names"},
                                       {"namechecker", "forbidden_patterns"}}) {
-        EXPECT_EQ(put_pattern(plugin, key, "f**k"),
+        EXPECT_EQ(put_entry(plugin, key, "f**k"),
                   fmt::format("400 Invalid configuration: plugins: {}.{}: 'f**k': quantifier does "
                               "not follow a repeatable item",
                               plugin, key));
-        EXPECT_EQ(put_pattern(plugin, key, "f..k"), "200 ");
+        EXPECT_EQ(put_entry(plugin, key, "f..k"), "200 ");
     }
 
-    // A file may hold such a pattern already.
+    // Compiled as it is written, while the other plugins trim their patterns.
+    EXPECT_EQ(put_entry("namechecker", "forbidden_patterns", R"(^clan\ )"), "200 ");
+    EXPECT_THAT(put_entry("censor", "bad_names", R"(^clan\ )"), StartsWith("400 "));
+
+    EXPECT_EQ(put_entry("vpncheck", "blocked_ranges", "10.0.0.0/24"),
+              "400 Invalid configuration: plugins: vpncheck.blocked_ranges: '10.0.0.0/24': not an "
+              "IPv4 address range such as 10.0.0.0-10.0.0.255");
+    EXPECT_EQ(put_entry("vpncheck", "blocked_ranges", "10.0.0.0 - 10.0.0.255"), "200 ");
+
+    // A file may hold such an entry already.
     const Json bad_words = {{"bad_words", {"f**k"}}};
     rewrite_config(file, [&](Json& root) {
         root["plugins"] = {{{"name", "censor"}, {"settings", bad_words}}};

@@ -6,6 +6,7 @@
 
 #include "base/pattern.h"
 #include "plugins/support/built_in_plugin.h"
+#include "plugins/support/forbidden_texts.h"
 #include "plugins/support/per_player.h"
 
 namespace qv {
@@ -29,10 +30,10 @@ struct CensorSettings {
             setting("bad_words", &CensorSettings::bad_words, "Bad words",
                     "Case-insensitive regular expressions, checked against chat messages and name "
                     "changes")
-                .patterns(),
+                .checked_by(compile_pattern),
             setting("bad_names", &CensorSettings::bad_names, "Bad names",
                     "Case-insensitive regular expressions, checked against name changes only")
-                .patterns());
+                .checked_by(compile_pattern));
     }
 };
 

@@ -6,6 +6,7 @@
 
 #include "base/pattern.h"
 #include "plugins/support/built_in_plugin.h"
+#include "plugins/support/forbidden_texts.h"
 
 namespace qv {
 
@@ -19,7 +20,7 @@ struct CensorurtSettings {
         return std::tuple(setting("banned_names", &CensorurtSettings::banned_names, "Banned names",
                                   "Case-insensitive regular expressions, checked against player "
                                   "names without colour codes")
-                              .patterns(),
+                              .checked_by(compile_pattern),
                           setting("action", &CensorurtSettings::action, "Action",
                                   "Penalty for using a banned name")
                               .choices({"kick", "ban"}));

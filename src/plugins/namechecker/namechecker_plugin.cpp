@@ -50,7 +50,7 @@ void NameCheckerPlugin::settings_loaded() {
     forbidden_.clear();
     for (const std::string& entry : settings().forbidden_patterns) {
         try {
-            forbidden_.emplace_back("(?i)" + entry);
+            forbidden_.push_back(NameCheckerSettings::compile(entry));
         } catch (const Error&) {
             // An invalid pattern is skipped.
         }

@@ -19,6 +19,9 @@ struct NameCheckerSettings {
     std::vector<std::string> forbidden_patterns = {R"(^\s*$)", "^player$", R"(^unnamed\s*player$)",
                                                    "^newplayer$"};
 
+    // Unlike the patterns of other plugins, these are not trimmed.
+    static Pattern compile(const std::string& entry) { return Pattern("(?i)" + entry); }
+
     static auto table() {
         return std::tuple(
             setting("max_name_changes", &NameCheckerSettings::max_name_changes,
@@ -33,7 +36,7 @@ struct NameCheckerSettings {
                     "Forbidden names",
                     "Case-insensitive regular expressions, checked against player names without "
                     "colour codes. An empty pattern matches every name")
-                .patterns());
+                .checked_by(compile));
     }
 };
 

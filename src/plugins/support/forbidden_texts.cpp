@@ -10,6 +10,10 @@
 
 namespace qv {
 
+Pattern compile_pattern(std::string_view entry) {
+    return Pattern(fmt::format("(?i){}", trim(entry)));
+}
+
 std::vector<Pattern> compile_patterns(const std::vector<std::string>& entries,
                                       std::string_view plugin, std::string_view list) {
     std::vector<Pattern> patterns;
@@ -20,7 +24,7 @@ std::vector<Pattern> compile_patterns(const std::vector<std::string>& entries,
             continue;
         }
         try {
-            patterns.emplace_back(fmt::format("(?i){}", text));
+            patterns.push_back(compile_pattern(text));
         } catch (const Error& error) {
             log::warn(fmt::format("{}: skipping invalid {} regex", plugin, list),
                       {{"pattern", text}, {"error", error.what()}});

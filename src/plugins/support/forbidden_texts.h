@@ -9,8 +9,11 @@
 
 namespace qv {
 
-// Compiles a plugin's pattern list, case-insensitively: each text() starts with "(?i)". Empty and
-// invalid entries are skipped with a warning.
+// Compiles the trimmed pattern case-insensitively: its text() starts with "(?i)". Throws Error if
+// it is invalid.
+Pattern compile_pattern(std::string_view entry);
+
+// The same for a plugin's list. Empty and invalid entries are skipped with a warning.
 std::vector<Pattern> compile_patterns(const std::vector<std::string>& entries,
                                       std::string_view plugin, std::string_view list);
 

@@ -2,6 +2,7 @@
 
 #include <concepts>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -39,7 +40,7 @@ struct Setting {
     std::vector<std::string> options = {};
     std::optional<double> step = {};
     bool is_never_empty = false;
-    bool has_patterns = false;
+    std::function<void(const std::string&)> check_entry = {};
 
     // The values that the web interface offers; the file may contain others.
     Setting choices(std::vector<std::string> words) && {
@@ -56,9 +57,9 @@ struct Setting {
         is_never_empty = true;
         return std::move(*this);
     }
-    // The list holds regular expressions, which are checked when they are saved.
-    Setting patterns() && {
-        has_patterns = true;
+    // Checks each entry of the list when it is saved. The function throws Error for a bad one.
+    Setting checked_by(std::function<void(const std::string&)> check) && {
+        check_entry = std::move(check);
         return std::move(*this);
     }
 };
@@ -145,7 +146,7 @@ PluginSchema schema() {
         field.default_value = defaults.*setting.member;
         if (!setting.options.empty()) field.options = setting.options;
         field.step = setting.step;
-        field.has_patterns = setting.has_patterns;
+        field.check_entry = setting.check_entry;
         result.fields.push_back(std::move(field));
     };
     std::apply([&](const auto&... setting) { (add(setting), ...); }, S::table());

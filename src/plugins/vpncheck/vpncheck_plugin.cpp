@@ -1,9 +1,9 @@
 #include "plugins/vpncheck/vpncheck_plugin.h"
 
 #include <algorithm>
-#include <cstddef>
 #include <optional>
 
+#include "base/error.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "plugins/support/players.h"
@@ -25,6 +25,16 @@ std::optional<std::uint32_t> ip_to_u32(std::string_view text) {
 
 }  // namespace
 
+AddressRange read_address_range(std::string_view text) {
+    const auto ends = split(text, '-');
+    const auto first = ip_to_u32(trim(ends.front()));
+    const auto last = ip_to_u32(trim(ends.back()));
+    if (ends.size() != 2 || !first || !last) {
+        throw Error("not an IPv4 address range such as 10.0.0.0-10.0.0.255");
+    }
+    return {*first, *last};
+}
+
 VpncheckPlugin::VpncheckPlugin()
     : PluginWith(
           "VPN check",
@@ -36,12 +46,12 @@ VpncheckPlugin::VpncheckPlugin()
 
 void VpncheckPlugin::settings_loaded() {
     blocked_.clear();
-    for (const std::string_view entry : settings().blocked_ranges) {
-        const std::size_t dash = entry.find('-');
-        if (dash == entry.npos) continue;
-        const auto first = ip_to_u32(trim(entry.substr(0, dash)));
-        const auto last = ip_to_u32(trim(entry.substr(dash + 1)));
-        if (first && last) blocked_.push_back({*first, *last});
+    for (const std::string& entry : settings().blocked_ranges) {
+        try {
+            blocked_.push_back(read_address_range(entry));
+        } catch (const Error&) {
+            // A malformed range is skipped.
+        }
     }
 }
 
@@ -53,7 +63,7 @@ void VpncheckPlugin::check(const Event& event, const BotContext& bot) {
     const auto player = identified_player(event, bot);
     const auto address = player && player->ip ? ip_to_u32(*player->ip) : std::nullopt;
     if (!address) return;
-    const bool is_blocked = std::ranges::any_of(blocked_, [&](const Range& range) {
+    const bool is_blocked = std::ranges::any_of(blocked_, [&](const AddressRange& range) {
         return range.first <= *address && *address <= range.last;
     });
     if (!is_blocked) return;

@@ -2,11 +2,19 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "plugins/support/built_in_plugin.h"
 
 namespace qv {
+
+struct AddressRange {
+    std::uint32_t first;
+    std::uint32_t last;
+};
+// Parses "10.0.0.0-10.0.0.255". Throws Error if the text is malformed.
+AddressRange read_address_range(std::string_view text);
 
 struct VpncheckSettings {
     std::string kick_reason = "VPN/Proxy connections are not allowed on this server.";
@@ -17,7 +25,8 @@ struct VpncheckSettings {
             setting("kick_reason", &VpncheckSettings::kick_reason, "Kick reason",
                     "Reason recorded when a player is kicked"),
             setting("blocked_ranges", &VpncheckSettings::blocked_ranges, "Blocked IP ranges",
-                    "IPv4 address ranges, e.g. 10.0.0.0-10.255.255.255"));
+                    "IPv4 address ranges, e.g. 10.0.0.0-10.255.255.255")
+                .checked_by(read_address_range));
     }
 };
 
@@ -28,15 +37,10 @@ public:
     void on_startup() override;
 
 private:
-    struct Range {
-        std::uint32_t first;
-        std::uint32_t last;
-    };
-
     void settings_loaded() override;
     void check(const Event& event, const BotContext& bot);
 
-    std::vector<Range> blocked_;
+    std::vector<AddressRange> blocked_;
 };
 
 }  // namespace qv

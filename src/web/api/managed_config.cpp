@@ -50,9 +50,9 @@ void check_host_syntax(std::string_view key, const std::string& host) {
     throw CommandFailure(400, "{}: '{}' is not a host name or an IP address", key, host);
 }
 
-void check_patterns(const sync::ServerConfigPayload& stored,
-                    const sync::ServerConfigPayload& config) try {
-    check_changed_patterns(record::to_value(stored.plugins), record::to_value(config.plugins));
+void check_plugins(const sync::ServerConfigPayload& stored,
+                   const sync::ServerConfigPayload& config) try {
+    check_changed_plugins(record::to_value(stored.plugins), record::to_value(config.plugins));
 } catch (const Error& error) {
     throw CommandFailure(400, error.what());
 }
@@ -63,7 +63,7 @@ void check_changes(const GameServer& server, const sync::ServerConfigPayload& co
     if (config.rcon_ip && config.rcon_ip != stored.rcon_ip) {
         check_host_syntax("rcon_ip", *config.rcon_ip);
     }
-    check_patterns(stored, config);
+    check_plugins(stored, config);
 }
 
 // A bare file name refers to the game's default directory. The bot expands the "~".
@@ -140,7 +140,7 @@ Response server_update_plugin(const Call& call) try {
             const sync::ServerConfigPayload stored = config_with_plugins(server);
             sync::ServerConfigPayload config = stored;
             edit_plugin(*config.plugins, name, edit);
-            check_patterns(stored, config);
+            check_plugins(stored, config);
             return config;
         });
     if (!version) throw CommandFailure(404, "Server not found");

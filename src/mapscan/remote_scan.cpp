@@ -14,6 +14,7 @@ using namespace std::chrono_literals;
 
 constexpr auto recent_scan_age = 60s;
 constexpr auto first_scheduled_scan = 60s;
+constexpr auto schedule_period = 10min;
 
 ScanOutcome outcome_of(const sync::ClientResponse& response) {
     if (const auto* list = std::get_if<sync::response::MapList>(&response)) return list->maps;
@@ -25,9 +26,9 @@ ScanOutcome outcome_of(const sync::ClientResponse& response) {
 
 }  // namespace
 
-bool should_skip(Storage& storage, Storage::Id server_id) try {
+bool should_skip(Storage& storage, Storage::Id server_id, std::chrono::nanoseconds max_age) try {
     const auto status = storage.get_server_map_scan(server_id);
-    return status && status->last_scan_at && *status->last_scan_at > now() - recent_scan_age;
+    return status && status->last_scan_ok && status->last_scan_at > now() - max_age;
 } catch (const StorageError& error) {
     log::debug("map-scan: failed to read the scan status",
                {{"server_id", server_id}, {"error", error.what()}});
@@ -48,10 +49,11 @@ std::int64_t scan_remote_server(sync::Master& master, Storage::Id server_id,
     return finalize_scan(master.storage, server_id, scanned_at, outcome);
 }
 
-void scan_online_servers(sync::Master& master, const std::stop_token& stop) try {
+void scan_online_servers(sync::Master& master, std::chrono::nanoseconds max_age,
+                         const std::stop_token& stop) try {
     for (const GameServer& server : master.storage.get_servers()) {
         if (stop.stop_requested()) return;
-        if (server.status != "online" || should_skip(master.storage, server.id)) continue;
+        if (server.status != "online" || should_skip(master.storage, server.id, max_age)) continue;
         try {
             scan_remote_server(master, server.id, stop);
         } catch (const ScanError&) {
@@ -69,8 +71,8 @@ std::jthread spawn_master_scheduler(sync::Master& master, std::uint32_t interval
     }
     const auto interval = saturating_seconds(std::uint64_t{interval_hours} * 3600);
     return start_thread("map-scan-timer", [&master, interval](const std::stop_token& stop) {
-        run_every("map scan", first_scheduled_scan, interval, stop,
-                  [&] { scan_online_servers(master, stop); });
+        run_every("map scan", first_scheduled_scan, schedule_period, stop,
+                  [&] { scan_online_servers(master, interval, stop); });
     });
 }
 
@@ -97,7 +99,7 @@ void OnConnectScanner::dispatch(const std::stop_token& stop) {
 }
 
 void OnConnectScanner::scan(Storage::Id server_id, const std::stop_token& stop) try {
-    if (should_skip(master_.storage, server_id)) {
+    if (should_skip(master_.storage, server_id, recent_scan_age)) {
         return log::debug("map-scan: skipping on-connect scan (recent scan present)",
                           {{"server_id", server_id}});
     }

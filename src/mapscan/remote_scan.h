@@ -18,8 +18,8 @@ class Master;
 // Scans of the game servers that a master manages.
 namespace qv::mapscan {
 
-// True when the server's last scan, successful or not, began less than 60 seconds ago.
-bool should_skip(Storage& storage, Storage::Id server_id);
+// True when the server's last scan succeeded and began less than `max_age` ago.
+bool should_skip(Storage& storage, Storage::Id server_id, std::chrono::nanoseconds max_age);
 
 // Asks the server's bot for its maps. Returns and throws as finalize_scan() does, except that a
 // scan ended by a stop request is not recorded.
@@ -27,11 +27,12 @@ std::int64_t scan_remote_server(sync::Master& master, Storage::Id server_id,
                                 const std::stop_token& stop = {},
                                 std::chrono::nanoseconds timeout = std::chrono::seconds(20));
 
-// Scans every online server without a recent scan, one after another. Errors are logged.
-void scan_online_servers(sync::Master& master, const std::stop_token& stop = {});
+// Scans the online servers that should_skip() does not skip, one after another. Errors are logged.
+void scan_online_servers(sync::Master& master, std::chrono::nanoseconds max_age,
+                         const std::stop_token& stop = {});
 
-// Runs scan_online_servers() after 60 seconds and then at the interval, until the thread is
-// stopped. An interval of 0 starts no thread.
+// Scans each online server once in every interval, and again every 10 minutes after a failure,
+// until the thread is stopped. An interval of 0 starts no thread.
 std::jthread spawn_master_scheduler(sync::Master& master, std::uint32_t interval_hours);
 
 // Scans servers in the background shortly after their bots have registered.

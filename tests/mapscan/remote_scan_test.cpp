@@ -61,15 +61,19 @@ TEST_F(RemoteScan, the_periodic_pass_skips_offline_and_recently_scanned_servers)
     const auto offline = add_server("offline");
     const auto recent = add_server();
     const auto failing = add_server();
+    const auto failed = add_server();
     const auto due = add_server();
     storage->record_server_map_scan(recent, true, {}, 7, now() - 5s);
+    storage->record_server_map_scan(failed, false, "no reply", 0, now() - 5s);
     storage->record_server_map_scan(due, true, {}, 7, now() - 61s);
 
     const std::jthread first = answer(failing, sync::response::Error{"no reply"});
-    const std::jthread second = answer(due, maps);
-    scan_online_servers(master);
+    const std::jthread second = answer(failed, maps);
+    const std::jthread third = answer(due, maps);
+    scan_online_servers(master, 60s);
     EXPECT_FALSE(storage->get_server_map_scan(offline));
     EXPECT_EQ(found(storage->get_server_map_scan(recent)).map_count, 7);
+    EXPECT_EQ(found(storage->get_server_map_scan(failed)).map_count, 2);
     EXPECT_EQ(found(storage->get_server_map_scan(due)).map_count, 2);
 }
 

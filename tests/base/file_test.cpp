@@ -2,15 +2,14 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <csignal>
 #include <cstdlib>
 
 #include "base/error.h"
 #include "base/file_lock.h"
+#include "support/file_size_limit.h"
 #include "support/temp_dir.h"
 
 namespace qv {
@@ -79,16 +78,11 @@ TEST(File, replaces_keeping_owner_mode_and_links) {
 TEST(File, leaves_the_old_file_when_the_new_one_does_not_fit) {
     const test::TempDir directory;
     replace_file(directory / "file", "old");
-    rlimit before{};
-    getrlimit(RLIMIT_FSIZE, &before);
-    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-    const rlimit small{1000, before.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &small);
-    const std::string error =
-        error_of([&] { replace_file(directory / "file", std::string(5000, 'x')); });
-    setrlimit(RLIMIT_FSIZE, &before);
-    std::signal(SIGXFSZ, handler);
-
+    std::string error;
+    {
+        const test::FileSizeLimit disk_is_full(1000);
+        error = error_of([&] { replace_file(directory / "file", std::string(5000, 'x')); });
+    }
     EXPECT_EQ(error, "File too large (os error 27)");
     EXPECT_EQ(read_file(directory / "file"), "old");
     EXPECT_EQ(entries(directory.path()), 1u) << "nothing is left beside it";

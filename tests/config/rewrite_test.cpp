@@ -1,10 +1,8 @@
 #include <gmock/gmock.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <csignal>
 #include <thread>
 #include <vector>
 
@@ -12,6 +10,7 @@
 #include "base/file.h"
 #include "config/config.h"
 #include "record/toml.h"
+#include "support/file_size_limit.h"
 #include "support/temp_dir.h"
 
 namespace qv {
@@ -113,16 +112,12 @@ TEST_F(RewriteConfig, refuses_what_would_no_longer_load) {
 }
 
 TEST_F(RewriteConfig, leaves_the_old_file_when_the_disk_is_full_half_way) {
-    std::signal(SIGXFSZ, SIG_IGN);
-    rlimit usual;
-    getrlimit(RLIMIT_FSIZE, &usual);
-    const rlimit small{1000, usual.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &small);
-    EXPECT_THROW(
-        rewrite_config(path_, [](Json& file) { file["web"]["note"] = std::string(5000, 'x'); }),
-        Error);
-    setrlimit(RLIMIT_FSIZE, &usual);
-
+    {
+        const test::FileSizeLimit disk_is_full(1000);
+        EXPECT_THROW(
+            rewrite_config(path_, [](Json& file) { file["web"]["note"] = std::string(5000, 'x'); }),
+            Error);
+    }
     EXPECT_EQ(text(), original);
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(directory_.path()), {}), 1);
 }

@@ -1,10 +1,8 @@
 #include "update/install.h"
 
 #include <gmock/gmock.h>
-#include <sys/resource.h>
 
 #include <atomic>
-#include <csignal>
 #include <future>
 
 #include "base/build_id.h"
@@ -13,6 +11,7 @@
 #include "config/config.h"
 #include "net/sha256.h"
 #include "support/eventually.h"
+#include "support/file_size_limit.h"
 #include "support/update_server.h"
 
 namespace qv::update {
@@ -125,15 +124,9 @@ TEST_F(Update, keeps_the_old_build_when_the_download_is_bad) {
 
 TEST_F(Update, keeps_the_old_build_when_the_disk_is_full) {
     const PlatformBinary target = offer();
-    const log::Capture log;  // standard output may be a file, which the limit would hit
-    rlimit before{};
-    getrlimit(RLIMIT_FSIZE, &before);
-    const rlimit small{1000, before.rlim_max};
-    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-    setrlimit(RLIMIT_FSIZE, &small);
+    const log::Capture log;
+    const test::FileSizeLimit disk_is_full(1000);
     expect_failure(target, Stage::Download, "File too large");
-    setrlimit(RLIMIT_FSIZE, &before);
-    std::signal(SIGXFSZ, handler);
 }
 
 TEST_F(Update, refuses_a_build_that_cannot_start) {

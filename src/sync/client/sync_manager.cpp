@@ -199,6 +199,9 @@ void ClientSyncManager::save_rights(const std::vector<EffectivePermission>& perm
     } catch (const std::exception& error) {
         log::warn("Failed to save the master's rights",
                   {{"path", rights_path_.string()}, {"error", error.what()}});
+        // The old file may grant rights that the master has withdrawn.
+        std::error_code ignored;
+        std::filesystem::remove(rights_path_, ignored);
     }
 }
 

@@ -12,6 +12,7 @@
 #include "model/level.h"
 #include "scripted_master.h"
 #include "storage/sqlite/connection.h"
+#include "support/file_size_limit.h"
 #include "support/game_host.h"
 
 namespace qv::sync {
@@ -323,6 +324,13 @@ TEST_F(SyncManager, starts_with_the_rights_that_the_same_master_granted_last) {
     replace_file(own_.certificate, read_file(paired_again.certificate));
     replace_file(own_.key, read_file(paired_again.key));
     EXPECT_EQ(level_without_master(), 0U);
+
+    grant(100);
+    {
+        const test::FileSizeLimit disk_is_full(0);
+        grant(0);
+    }
+    EXPECT_EQ(level_without_master(), 0U) << "withdrawn while the disk was full";
 }
 
 TEST_F(SyncManager, adopts_update_settings) {

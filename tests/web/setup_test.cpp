@@ -68,6 +68,7 @@ TEST_F(FirstRunSetup, creates_the_account_saves_the_settings_and_closes) {
 TEST_F(FirstRunSetup, is_not_opened_by_a_store_error) {
     app_.storage->shutdown();
     expect_closed(500);
+    EXPECT_EQ(body_of(app_.get("/api/v1/setup/status"))["needs_setup"], nullptr);
 }
 
 TEST_F(FirstRunSetup, creates_no_account_when_the_settings_cannot_be_applied) {

@@ -115,6 +115,7 @@ test('without an account, the set-up creates one and reads the server.cfg', asyn
   t.after(() => bot.stop());
   await bot.start();
   bot.sql('DELETE FROM admin_users'); // the first start creates one
+  bot.sql('ALTER TABLE admin_users RENAME TO unreadable');
   mkdirSync(join(bot.directory, 'q3ut4'));
   writeFileSync(
     join(bot.directory, 'q3ut4/server.cfg'),
@@ -122,6 +123,9 @@ test('without an account, the set-up creates one and reads the server.cfg', asyn
   );
 
   const page = await openPage(t, fixture.browser, bot.url);
+  await see(page.getByRole('alert'), 'The database does not answer');
+  await checkAppearance(page, 'unreadable accounts');
+  bot.sql('ALTER TABLE unreadable RENAME TO admin_users');
   await fill(page, {
     'User name': 'owner',
     'New password': 'owner-password',

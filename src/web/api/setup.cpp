@@ -56,7 +56,7 @@ struct CompleteSetupResponse {
 const Time process_start = now();
 
 struct SetupStatusResponse {
-    bool needs_setup = false;
+    std::optional<bool> needs_setup;  // nullopt when the database does not answer
     RunMode mode = RunMode::Standalone;
     std::string version;
     std::string build_hash;
@@ -120,8 +120,10 @@ fs::path resolve_in_home(const fs::path& path, const fs::path& home, const char*
 }
 
 Response setup_status(const Call& call) {
-    const auto users = or_empty(call, [](Storage& store) { return store.get_admin_users(); });
-    return json(SetupStatusResponse{.needs_setup = users.empty(),
+    const auto needs_setup = or_empty(call, [](Storage& store) -> std::optional<bool> {
+        return store.get_admin_users().empty();
+    });
+    return json(SetupStatusResponse{.needs_setup = needs_setup,
                                     .mode = configured_mode(call.app.config),
                                     .version = std::string(version()),
                                     .build_hash = std::string(build_hash())});

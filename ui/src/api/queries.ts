@@ -43,7 +43,7 @@ export function useSetupStatus() {
     queryKey: ['/setup/status'],
     queryFn: () => api.get<SetupStatus>('/setup/status'),
     staleTime: 'static',
-    refetchInterval: (query) => (query.state.data ? false : 3_000),
+    refetchInterval: ({ state }) => (typeof state.data?.needs_setup === 'boolean' ? false : 3_000),
   });
 }
 

@@ -4,7 +4,7 @@
 export type RunMode = 'standalone' | 'master' | 'client';
 
 export interface SetupStatus {
-  needs_setup: boolean;
+  needs_setup: boolean | null; // null when the database does not answer
   mode: RunMode;
   version: string;
   started_at: string;

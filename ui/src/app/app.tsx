@@ -6,7 +6,7 @@ import { queryClient, refreshQueries, useSetupStatus } from '../api/queries';
 import { onUserChange, rejectedToken, session } from '../api/session';
 import { useStore } from '../api/store';
 import { CenteredPage } from '../components/page';
-import { Loading, Query } from '../components/states';
+import { Loading, Notice, Query } from '../components/states';
 import { Toasts } from '../components/toast';
 import { guardNavigation } from '../components/unsaved_changes';
 import { publicPages } from './areas';
@@ -56,6 +56,13 @@ function SignedInPages() {
     return (
       <CenteredPage title="Quorvane">
         <Query query={status}>{() => null}</Query>
+      </CenteredPage>
+    );
+  }
+  if (status.data.needs_setup === null) {
+    return (
+      <CenteredPage title="Quorvane">
+        <Notice tone="danger">The database does not answer. Trying again…</Notice>
       </CenteredPage>
     );
   }

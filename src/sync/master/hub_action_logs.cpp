@@ -37,7 +37,8 @@ bool HubActionLogs::add_progress(const HubProgressEvent& event) {
     std::lock_guard lock(mutex_);
     const auto log = logs_.find(event.action_id);
     if (log == logs_.end()) return false;
-    log->second.events.push_back(event);
+    constexpr std::size_t max_events = 100;
+    if (log->second.events.size() < max_events) log->second.events.push_back(event);
     return true;
 }
 

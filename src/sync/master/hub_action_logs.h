@@ -18,7 +18,7 @@ struct HubActionLog {
     std::int64_t hub_id = 0;
     std::string action_kind;
     Time created_at = now();
-    std::vector<HubProgressEvent> events = {};  // in order of arrival
+    std::vector<HubProgressEvent> events = {};  // the first 100, in order of arrival
     std::optional<HubResponse> result = {};
     Time expires_at = now() + std::chrono::days(1);
 };

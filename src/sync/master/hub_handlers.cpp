@@ -1,4 +1,5 @@
 #include "sync/master/handlers.h"
+#include "sync/master/pushes.h"
 #include "sync/protocol/hub_heartbeat.h"
 
 namespace qv::sync::internal {
@@ -180,6 +181,10 @@ Response handle_hub_response(const Call& call) {
 Response handle_hub_progress(const Call& call) {
     const auto event = call.body<HubProgressEvent>();
     authorize_action(call, event.action_id);
+    if (is_oversized({event.step, event.message})) {
+        log::warn("Skipping progress event: text too long", {{"action_id", event.action_id}});
+        return empty();
+    }
     if (call.master.hub_action_logs.add_progress(event)) return empty();
     log::warn("Progress event for unknown action", {{"action_id", event.action_id}});
     return empty(404);

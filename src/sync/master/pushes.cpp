@@ -39,13 +39,6 @@ std::optional<PushedChatLine> chat_line(Storage::Id server_id, const EventPayloa
                           .guid = std::move(guid)};
 }
 
-// A line of the game's log has less than 1 KiB, which repair_utf8() can triple.
-bool is_oversized(std::initializer_list<std::optional<std::string_view>> texts) {
-    constexpr std::size_t max_bytes = 4096;
-    return std::ranges::any_of(texts,
-                               [](const auto& text) { return text && text->size() > max_bytes; });
-}
-
 std::vector<PushedPlayer> players_to_store(const PlayerSyncBatch& batch) {
     constexpr std::size_t max_players = 256;
     std::vector<PushedPlayer> players;
@@ -78,6 +71,13 @@ std::optional<Time> expiry_of(const PenaltySync& penalty) {
 }
 
 }  // namespace
+
+// A line of the game's log has less than 1 KiB, which repair_utf8() can triple.
+bool is_oversized(std::initializer_list<std::optional<std::string_view>> texts) {
+    constexpr std::size_t max_bytes = 4096;
+    return std::ranges::any_of(texts,
+                               [](const auto& text) { return text && text->size() > max_bytes; });
+}
 
 void store_server_status(Storage& storage, const HeartbeatRequest& heartbeat) {
     if (is_oversized({heartbeat.status, heartbeat.current_map})) {

@@ -13,6 +13,9 @@ namespace qv::sync {
 
 class BotConnections;
 
+// Whether one of the texts is too long to be stored.
+bool is_oversized(std::initializer_list<std::optional<std::string_view>> texts);
+
 // Throws StorageError.
 void store_server_status(Storage& storage, const HeartbeatRequest& heartbeat);
 

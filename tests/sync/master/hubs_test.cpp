@@ -48,6 +48,19 @@ TEST_F(Hubs, a_tracked_action_is_delivered_once_and_collects_progress_and_result
     EXPECT_EQ(master.hub_versions.get(id).value().version, "2");
 }
 
+TEST_F(Hubs, the_progress_of_an_action_is_bounded) {
+    const auto id = register_hub("H");
+    const std::string action = master.enqueue_hub_action(id, hub_action::Restart{});
+    const auto events = [&] { return master.hub_action_logs.find(action).value().events; };
+    const std::string long_text(4097, 'x');
+    post("H", "/hub/progress", HubProgressEvent{action, 1, long_text, "half", 50, now()});
+    post("H", "/hub/progress", HubProgressEvent{action, 1, "download", long_text, 50, now()});
+    EXPECT_THAT(events(), IsEmpty());
+
+    for (int i = 0; i < 150; ++i) post("H", "/hub/progress", progress(action));
+    EXPECT_THAT(events(), SizeIs(100));
+}
+
 TEST_F(Hubs, a_tracked_action_is_withdrawn_only_until_the_hub_has_fetched_it) {
     const auto id = register_hub("H");
     const auto fetched = master.track_hub_action(id, hub_action::Restart{});

@@ -72,7 +72,8 @@ std::vector<Client> Storage::find_clients_by_alias(std::string_view query) {
 Page<Client> Storage::list_clients(std::uint32_t limit, std::uint32_t offset,
                                    std::optional<std::string_view> search, std::string_view sort_by,
                                    std::string_view order) {
-    std::string_view key = "COALESCE(last_visit, '1970-01-01')";
+    // `last_visit` is written when a visit ends, and `time_add` when the first one begins.
+    std::string_view key = "COALESCE(last_visit, time_add)";
     for (const std::string_view column : {"id", "name", "time_add"}) {
         if (sort_by == column) key = column;
     }

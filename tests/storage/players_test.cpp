@@ -135,7 +135,7 @@ TEST_P(EveryStore, lists_players_a_page_at_a_time) {
         store->save_client(player);
     };
     add("Carl", "10.1.2.3", 2);
-    add("anna", "10.9.9.9", 0);
+    add("anna", "10.9.9.9", 0);  // still on the first visit
     add("Bert", "", 3);
     add("dora_x", "10.1.2.4", 1);
 
@@ -147,11 +147,12 @@ TEST_P(EveryStore, lists_players_a_page_at_a_time) {
         std::int64_t total;
     };
     const std::vector<Case> cases{
-        {{}, "last_visit", "desc", 9, 0, {"Bert", "Carl", "dora_x", "anna"}, 4},
-        {{}, "last_visit", "Asc", 9, 0, {"anna", "dora_x", "Carl", "Bert"}, 4},
+        {{}, "last_visit", "desc", 9, 0, {"anna", "Bert", "Carl", "dora_x"}, 4},
+        {{}, "last_visit", "Asc", 9, 0, {"dora_x", "Carl", "Bert", "anna"}, 4},
+        {{}, "last_visit", "desc", 2, 1, {"Bert", "Carl"}, 4},
         {{}, "id", "asc", 2, 1, {"anna", "Bert"}, 4},
         {{}, "name", "asc", 9, 0, {"Bert", "Carl", "anna", "dora_x"}, 4},
-        {{}, "Name", "ascending", 1, 0, {"Bert"}, 4},  // unknown words: last visit, descending
+        {{}, "Name", "ascending", 1, 0, {"anna"}, 4},  // unknown words: last visit, descending
         {"", "id", "asc", 0, 0, {}, 4},
         {"", "id", "asc", 9, 4, {}, 4},
         {"CARL", "id", "asc", 9, 0, {"Carl"}, 1},

@@ -485,7 +485,6 @@ CREATE INDEX IF NOT EXISTS idx_penalties_bans ON penalties(time_add)
     WHERE +type IN ('Ban', 'TempBan');
 CREATE INDEX IF NOT EXISTS idx_penalties_client_type ON penalties(client_id, type, inactive);
 CREATE INDEX IF NOT EXISTS idx_penalties_active ON penalties(type, inactive);
-CREATE INDEX IF NOT EXISTS idx_clients_last_visit ON clients(COALESCE(last_visit, '1970-01-01'));
 CREATE INDEX IF NOT EXISTS idx_audit_log_created ON audit_log(created_at);
 )",
     // 22: the rights that each bot last pushed, and an index for the rights in every heartbeat
@@ -511,6 +510,11 @@ CREATE TABLE IF NOT EXISTS last_pushed_chat (
 CREATE TABLE IF NOT EXISTS unpushed_rights (
     client_id INTEGER PRIMARY KEY
 );
+)",
+    // 25: replaces an index that script 21 used to create
+    R"(
+DROP INDEX IF EXISTS idx_clients_last_visit;
+CREATE INDEX IF NOT EXISTS idx_clients_last_seen ON clients(COALESCE(last_visit, time_add));
 )",
 };
 

@@ -29,8 +29,8 @@ void EventForwarder::run(const std::stop_token& stop) {
     while (!stop.stop_requested()) {
         if (!critical) critical.emplace(CriticalSection::Priority::BelowExit);
         auto connection = link_.connection();
-        const auto events =
-            take(batch_limit, connection && !is_drained(connection) ? 0ms : 250ms, stop);
+        const bool can_drain = connection && !is_drained(connection) && !is_exit_pending();
+        const auto events = take(batch_limit, can_drain ? 0ms : 250ms, stop);
         const bool exit_waits = is_exit_pending();
         connection = exit_waits ? std::nullopt : link_.connection();
         if (is_drained(connection)) {

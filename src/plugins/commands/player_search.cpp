@@ -27,13 +27,12 @@ bool is_same_name(std::string_view a, std::string_view b) {
     return lower(strip_colors(a)) == lower(strip_colors(b));
 }
 
-// Keeps only the exact name matches, if there are any or if the player who was meant has just left.
-std::vector<Client> prefer_exact(const BotContext& bot, std::vector<Client> players,
-                                 std::string_view name) {
+// Keeps only the exact name matches, if there are any.
+std::vector<Client> prefer_exact(std::vector<Client> players, std::string_view name) {
     const auto is_exact = [&](const Client& player) {
         return is_same_name(player.display_name(), name);
     };
-    if (std::ranges::any_of(players, is_exact) || has_just_left(bot, name)) {
+    if (std::ranges::any_of(players, is_exact)) {
         std::erase_if(players, [&](const Client& player) { return !is_exact(player); });
     }
     return players;
@@ -61,7 +60,10 @@ std::vector<Client> find_connected(const BotContext& bot, std::string_view query
     std::erase_if(players, [&](const Client& player) {
         return !contains_ignoring_case(strip_colors(player.display_name()), part);
     });
-    return prefer_exact(bot, std::move(players), part);
+    players = prefer_exact(std::move(players), part);
+    const bool is_exact = !players.empty() && is_same_name(players.front().display_name(), part);
+    if (!is_exact && has_just_left(bot, part)) return {};  // that player was meant
+    return players;
 }
 
 std::vector<Client> find_stored(const BotContext& bot, std::string_view query) {
@@ -74,7 +76,7 @@ std::vector<Client> find_stored(const BotContext& bot, std::string_view query) {
             players.push_back(std::move(player));
         }
     }
-    return prefer_exact(bot, std::move(players), part);
+    return prefer_exact(std::move(players), part);
 }
 
 Client only_match(std::vector<Client> found, std::string_view query) {

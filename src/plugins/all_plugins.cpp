@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/error_prefix.h"
+#include "base/text.h"
 #include "plugins/admin/admin_plugin.h"
 #include "plugins/adv/adv_plugin.h"
 #include "plugins/afk/afk_plugin.h"
@@ -48,6 +49,7 @@ void check_settings(const std::string& plugin, const Json& values) {
         std::vector<std::string> list;
         settings::assign(values.value(field.key, Json()), list);
         for (const std::string& element : list) {
+            if (trim(element).empty()) continue;  // the web interface does not show it
             with_error_prefix(fmt::format("{}.{}: '{}'", plugin, field.key, element),
                               [&] { field.check_entry(element); });
         }

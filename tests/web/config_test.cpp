@@ -125,6 +125,7 @@ TEST_F(ConfigRoutes, refuses_a_list_entry_that_a_plugin_cannot_use) {
               "400 Invalid configuration: plugins: vpncheck.blocked_ranges: '10.0.0.0/24': not an "
               "IPv4 address range such as 10.0.0.0-10.0.0.255");
     EXPECT_EQ(put_entry("vpncheck", "blocked_ranges", "10.0.0.0 - 10.0.0.255"), "200 ");
+    EXPECT_EQ(put_entry("vpncheck", "blocked_ranges", ""), "200 ");
 
     // A file may hold such an entry already.
     const Json bad_words = {{"bad_words", {"f**k"}}};

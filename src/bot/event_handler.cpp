@@ -181,8 +181,10 @@ void EventHandler::on_client_userinfo(const std::string& cid, const UserInfo& pa
     const auto player = bot_.clients.get_by_cid(cid);
     const bool has_guid = player && !player->guid.empty();
     PlayerInfo logged = read_logged_userinfo(cid, pairs);
-    // The server accepts a further change only after five seconds, so "dumpuser" is safe now.
-    if (!is_first && !has_guid && logged.guid.empty() && is_truncated(pairs)) {
+    const bool is_unidentifiable = bot_.clients.slots()->is_unidentifiable(cid);
+    // After a change, "dumpuser" is safe: the server accepts the next one only after five seconds.
+    if (!is_first && !has_guid && !is_unidentifiable && logged.guid.empty() &&
+        is_truncated(pairs)) {
         logged = query_userinfo(cid);
     }
     if (!player || (overrules(logged, *player) && (is_first || !has_guid))) {
@@ -190,11 +192,12 @@ void EventHandler::on_client_userinfo(const std::string& cid, const UserInfo& pa
     } else {
         bot_.clients.update(cid, [&](Client& live) {
             merge_changes(live, logged);
+            live.awaits_reconnect = false;
             // A later "dumpuser" reply must match this address.
             if (!live.ip) live.ip = ip_address(logged.ip);
         });
     }
-    if (bot_.clients.slots()->is_unidentifiable(cid)) {
+    if (is_unidentifiable) {
         bot_.queued(Priority::penalty).kick(cid, "Invalid userinfo");
     }
 }

@@ -5,10 +5,20 @@
 #include <utility>
 
 #include "base/log.h"
+#include "base/pattern.h"
+#include "base/text.h"
 #include "base/thread.h"
 #include "parsers/urbanterror/replies.h"
 
 namespace qv {
+namespace {
+
+bool shows_guid(std::string_view text) {
+    static const Pattern userinfo(R"((?m)^ *\d+:\d+ *ClientUserinfo: .*\\cl_guid\\[^\\])");
+    return userinfo.found_in(repair_utf8(text));
+}
+
+}  // namespace
 
 GameLog::GameLog(std::filesystem::path path, std::chrono::nanoseconds poll_interval,
                  std::string_view started_message)
@@ -29,6 +39,8 @@ bool GameLog::open() {
 }
 
 void GameLog::follow(const BotContext& bot, Queue<Event>& events, const std::stop_token& stop) {
+    // Otherwise the first player to join could hide their GUID and be asked for it.
+    if (shows_guid(tailer_->previous_text())) bot.clients.slots()->expect_guids();
     log::info(started_message_, {{"path", path_.string()}});
     while (!stop.stop_requested()) {
         try {

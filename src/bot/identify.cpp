@@ -129,7 +129,10 @@ bool is_other_player(const Client& player, const PlayerInfo& info) {
 
 void add_player(const BotContext& bot, const std::string& cid, Client player) {
     const auto previous = bot.clients.get_by_cid(cid);
-    const bool is_same_player = previous && !player.guid.empty() && previous->guid == player.guid;
+    // A player without GUID has been identified late.
+    const bool is_same_player =
+        previous && !player.guid.empty() &&
+        (previous->guid == player.guid || (previous->guid.empty() && previous->ip == player.ip));
     const auto refresh = [&](Client& live) {
         refresh_record(live, player);
         live.awaits_reconnect = false;

@@ -76,7 +76,8 @@ void remove_absent_players(const BotContext& bot, const std::vector<StatusPlayer
     for (const Client& player : bot.clients.get_all()) {
         if (std::ranges::find(present, player.cid, &StatusPlayer::slot) != present.end()) continue;
         // A part of the list may have been lost.
-        if (bot.parser.confirm_player(player, bot.send_options) == Presence::left) {
+        const Presence presence = bot.parser.confirm_player(player, bot.send_options);
+        if (presence == Presence::left || presence == Presence::unlisted) {
             remove_player(bot, *player.cid);
         }
     }

@@ -8,6 +8,7 @@
 #include <optional>
 #include <stop_token>
 #include <string>
+#include <string_view>
 
 #include "base/descriptor.h"
 
@@ -21,6 +22,10 @@ public:
 
     // Seeks to the current end of the file. Throws Error when it cannot be opened.
     void start();
+    // What start() read of the text before that position, at most 64 KB. Valid until next_line().
+    std::string_view previous_text() const {
+        return std::string_view(buffer_).substr(0, consumed_);
+    }
 
     // Waits for the next complete line and returns it as valid UTF-8, without its line ending.
     // Returns nothing once a stop is requested and all lines have been read.

@@ -32,6 +32,11 @@ void SlotTracker::map_started() {
     map_started_at_ = position_;
 }
 
+void SlotTracker::expect_guids() {
+    const std::lock_guard lock(mutex_);
+    logs_guids_ = true;
+}
+
 void SlotTracker::connected(std::int64_t number) {
     const std::lock_guard lock(mutex_);
     Slot& slot = slots_[number];
@@ -62,7 +67,7 @@ void SlotTracker::disconnected(std::int64_t number) {
     Slot& slot = slots_[number];
     slot.vacated_at = position_;
     // After too long a userinfo the game logs a disconnect, but the player stays.
-    if (slot.awaits_userinfo && logs_guids_) slot.is_unidentifiable = true;
+    slot.is_unidentifiable = std::exchange(slot.awaits_userinfo, false) && logs_guids_;
     slot.guid.clear();
     slot.ip.reset();
 }
@@ -102,8 +107,8 @@ bool SlotTracker::allows_dumpuser(const Client& player) const {
     const std::lock_guard lock(mutex_);
     const auto found = slots_.find(slot_of(player));
     const Slot slot = found == slots_.end() ? Slot() : found->second;
-    if (slot.is_unidentifiable) return false;
-    return !logs_guids_ || (player.guid.empty() && !slot.is_reported);
+    if (!logs_guids_) return !slot.is_unidentifiable;
+    return player.serial != 0 && player.guid.empty() && !slot.is_reported;
 }
 
 bool SlotTracker::is_unidentifiable(std::string_view cid) const {

@@ -36,6 +36,9 @@ public:
                          UserinfoProblem problem = UserinfoProblem::none);
     void disconnected(std::int64_t slot);
 
+    // Called when the log is known to show GUIDs, before it has shown one.
+    void expect_guids();
+
     // Called by the player table: the serial of the slot's player, 0 when it is empty.
     void set_serial(std::int64_t slot, std::uint64_t serial);
     // The server acknowledged a kick. The player counts as gone until the log can confirm it.
@@ -48,7 +51,8 @@ public:
     bool still_holds(const Client& player) const;
     // Whether "dumpuser" may be sent for the player's slot. Not once the log identifies players:
     // any of them can send a userinfo that crashes the game server at the next "dumpuser". The
-    // exception is a player without GUID who was there before the log was opened.
+    // exception is a player in the table whose GUID has stayed unknown since before the log was
+    // opened.
     bool allows_dumpuser(const Client& player) const;
     // Whether the slot's player must be kicked, for such a userinfo or for having none.
     bool is_unidentifiable(std::string_view cid) const;

@@ -74,6 +74,19 @@ TEST_F(EventHandling, identifies_a_player_who_shortens_his_userinfo) {
     EXPECT_EQ(clients.get_by_cid("3").value().guid, "GUID1");
 }
 
+// The log reader can be late with the line that follows the ClientConnect.
+TEST_F(EventHandling, takes_a_late_userinfo_line_for_a_reconnect_after_a_map_start) {
+    const std::string userinfo = R"(ClientUserinfo: 3 \ip\10.0.0.4:27960\cl_guid\GUID1)";
+    clients.slots()->userinfo_logged(3, "GUID1", {});
+    handle("EVT_CLIENT_CONNECT");
+    handle_line(userinfo);
+    handle_line(R"(InitGame: \mapname\ut4_abbey)");
+    handle("EVT_CLIENT_CONNECT");
+    EXPECT_TRUE(clients.get_by_cid("3").value().awaits_reconnect);
+    handle_line(userinfo);
+    EXPECT_FALSE(clients.get_by_cid("3").value().awaits_reconnect);
+}
+
 TEST_F(EventHandling, keeps_rights_that_were_stored_while_he_is_connected) {
     server.join(3, {.guid = "GUID1"});
     handle("EVT_CLIENT_CONNECT");

@@ -191,6 +191,24 @@ TEST_F(Polling, kicks_a_player_without_userinfo_at_the_second_poll) {
     EXPECT_THAT(poll(poller), ElementsAre("UNSEEN"));
 }
 
+TEST_F(Polling, waits_for_a_log_that_is_behind) {
+    SlotTracker& slots = *clients.slots();
+    slots.userinfo_logged(1, "GUID1", {});
+    server.join(3, {.forged_keys = "\\x\\" + std::string(600, 'x')});
+    poller_.tick(1);
+    EXPECT_EQ(server.crashes(), 0);
+    server.leave(3);
+
+    // A player whose userinfo was too long has left the slot to another.
+    slots.connected(3);
+    slots.disconnected(3);
+    slots.disconnected(3);
+    server.join(3, {.name = "Rico"});
+    for (int tick : {1, 2}) poller_.tick(tick);
+    rcon.flush(Priority::penalty, std::chrono::seconds(30));
+    EXPECT_THAT(server.kicked_guids(), IsEmpty());
+}
+
 TEST_F(Polling, updates_the_player_list_while_no_log_is_followed) {
     set_follows_log(false);
     Penalty ban;

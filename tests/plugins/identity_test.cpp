@@ -167,6 +167,15 @@ TEST_F(Identity, cannot_crash_the_game_server) {
         for (const auto& [step, read_userinfo] : userinfo_readers) read_userinfo(game);
         EXPECT_FALSE(game.server.player(2)) << keys;
     }
+
+    // The log is behind: a truncated line and the next change are read together.
+    std::string keys;
+    for (int i = 0; i < 3; ++i) keys += fmt::format("\\k{}\\{}", i, std::string(300, 'x'));
+    game.join(2, {.name = "Mallory", .guid = "\\", .forged_keys = keys});
+    game.play([&](GameServer& server) {
+        server.change_userinfo(2, [](auto& player) { player.gear = "F"; });
+        server.change_userinfo(2, [&](auto& player) { player.forged_keys = "\\x\\" + oversized; });
+    });
     EXPECT_EQ(game.server.crashes(), 0);
     EXPECT_THAT(game.server.slots(), ElementsAre(0, 1));
 }
@@ -175,7 +184,7 @@ TEST_F(Identity, cannot_crash_the_game_server) {
 TEST_F(Identity, needs_no_guid_in_a_truncated_line_or_for_a_bot) {
     std::string keys;
     for (int i = 0; i < 10; ++i) keys += fmt::format("\\k{}\\{}", i, std::string(87, 'x'));
-    game.join(2, {.name = "Rico", .forged_keys = keys});
+    game.join(2, {.name = "Rico", .team = Team::Red, .forged_keys = keys});
     EXPECT_EQ(game.player(2).name, "Rico");
     game.play([](GameServer& server) {
         server.change_userinfo(2, [](auto& rico) { rico.gear = "FRAORWA"; });
@@ -183,6 +192,7 @@ TEST_F(Identity, needs_no_guid_in_a_truncated_line_or_for_a_bot) {
         server.change_guid(3, "");
     });
     EXPECT_EQ(game.player(2).guid, "GUID-Rico");
+    EXPECT_EQ(game.player(2).team, Team::Red);
     for (const auto& [step, read_userinfo] : userinfo_readers) read_userinfo(game);
     EXPECT_EQ(game.player(2).guid, "GUID-Rico");
     EXPECT_THAT(game.server.kicked_guids(), IsEmpty());
@@ -220,6 +230,16 @@ TEST_F(Penalties, spare_the_next_occupant_of_the_slot) {
         const auto eve = game.storage->get_client_by_guid(guid).value();
         EXPECT_EQ(game.storage->get_penalties(eve.id, std::nullopt).size(), 1u) << command;
     }
+}
+
+// The web interface asks the game server who is in the slot.
+TEST_F(Penalties, from_the_web_hit_players_whose_rows_a_name_hides_or_forges) {
+    game.join(2, {.name = "Mallory\n  1     0   48 Eve^7    0 10.9.9.9:27960   1234 25000",
+                  .forged_keys = R"(\cl_guid\GUID-Mallory)"});
+    game.play([&](GameServer&) {
+        for (const int slot : {1, 2}) game.bot.confirming().kick(game.player(slot), "");
+    });
+    EXPECT_THAT(game.server.slots(), ElementsAre(0));
 }
 
 TEST_F(Penalties, for_a_joining_banned_player_spare_the_next_occupant) {

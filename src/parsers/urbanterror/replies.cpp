@@ -50,7 +50,7 @@ std::string StatusPlayer::player_name() const {
 
 bool is_same_player(const StatusPlayer& row, const Client& player) {
     return row.address == player.address ||
-           (row.ip() == player.ip && row.player_name() == player.name);
+           (row.ip() == player.ip && row.player_name() == trim(player.name));
 }
 
 bool has_status_header(std::string_view reply) {

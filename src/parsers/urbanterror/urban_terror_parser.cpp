@@ -98,9 +98,12 @@ std::vector<std::string> UrbanTerrorParser::get_player_list() const {
 Presence UrbanTerrorParser::confirm_player(const Client& player, SendOptions options) const {
     const std::string reply = rcon_.send("status", std::move(options)).text;
     if (!has_status_header(reply)) return Presence::unknown;
-    const std::vector<StatusPlayer> rows = read_status(reply);
-    const auto row = std::ranges::find(rows, player.cid, &StatusPlayer::slot);
-    return row != rows.end() && is_same_player(*row, player) ? Presence::present : Presence::left;
+    std::vector<StatusPlayer> rows = read_status(reply);
+    std::erase_if(rows, [&](const StatusPlayer& row) { return row.slot != player.cid; });
+    if (rows.empty()) return Presence::unlisted;
+    // A name can forge further rows.
+    const auto matches = [&](const StatusPlayer& row) { return is_same_player(row, player); };
+    return std::ranges::any_of(rows, matches) ? Presence::present : Presence::left;
 }
 
 void UrbanTerrorParser::say(std::string_view message, SendOptions options) const {

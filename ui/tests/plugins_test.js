@@ -25,6 +25,11 @@ test('successive plugin changes are all saved and take effect after the offered 
   await button(page, 'Save').click();
   await see(page, 'settings were saved');
 
+  await page.goto('/plugins/list/vpncheck');
+  await page.getByLabel(/ranges/i).fill('10.0.0.0-10.0.0.9\n\n\n\n10.0.1.0-10.0.1.9');
+  await button(page, 'Save').click();
+  await see(page, 'settings were saved');
+
   await page.goto('/plugins/list/scheduler');
   await button(page, 'Add to Tasks').click();
   await field(page, 'Tasks 1: Event').selectOption('EVT_GAME_MAP_CHANGE');

@@ -116,11 +116,15 @@ export function TextAreaField({ name, label, hint, ...textarea }: TextAreaProps)
   );
 }
 
+const withoutBlankLines = (text: string) => text.split('\n').filter((line) => line.trim() !== '');
+
 // The value is an array of strings, edited one per line. Blank lines are dropped.
 export function LinesField({ name, label, hint, ...textarea }: TextAreaProps) {
   const { field } = useController({ name });
-  const [draft, setDraft] = useState<string | null>(null); // keeps blank lines while typing
-  const text = draft ?? ((field.value ?? []) as string[]).join('\n');
+  // Keeps blank lines. Removing them on blur would move the button that is being clicked.
+  const [draft, setDraft] = useState('');
+  const value = ((field.value ?? []) as string[]).join('\n');
+  const text = withoutBlankLines(draft).join('\n') === value ? draft : value;
   return (
     <Field label={label} hint={hint}>
       {(control) => (
@@ -131,10 +135,9 @@ export function LinesField({ name, label, hint, ...textarea }: TextAreaProps) {
           {...control}
           {...textarea}
           value={text}
-          onBlur={() => setDraft(null)}
           onChange={({ target }) => {
             setDraft(target.value);
-            field.onChange(target.value.split('\n').filter((line) => line.trim() !== ''));
+            field.onChange(withoutBlankLines(target.value));
           }}
         />
       )}

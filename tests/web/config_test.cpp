@@ -124,6 +124,7 @@ TEST_F(ConfigRoutes, refuses_a_list_entry_that_a_plugin_cannot_use) {
     EXPECT_EQ(put_entry("vpncheck", "blocked_ranges", "10.0.0.0/24"),
               "400 Invalid configuration: plugins: vpncheck.blocked_ranges: '10.0.0.0/24': not an "
               "IPv4 address range such as 10.0.0.0-10.0.0.255");
+    EXPECT_THAT(put_entry("vpncheck", "blocked_ranges", "10.0.0.9-10.0.0.1"), StartsWith("400 "));
     EXPECT_EQ(put_entry("vpncheck", "blocked_ranges", "10.0.0.0 - 10.0.0.255"), "200 ");
     EXPECT_EQ(put_entry("vpncheck", "blocked_ranges", ""), "200 ");
 

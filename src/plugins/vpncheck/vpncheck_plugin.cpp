@@ -29,7 +29,7 @@ AddressRange read_address_range(std::string_view text) {
     const auto ends = split(text, '-');
     const auto first = ip_to_u32(trim(ends.front()));
     const auto last = ip_to_u32(trim(ends.back()));
-    if (ends.size() != 2 || !first || !last) {
+    if (ends.size() != 2 || !first || !last || *last < *first) {
         throw Error("not an IPv4 address range such as 10.0.0.0-10.0.0.255");
     }
     return {*first, *last};

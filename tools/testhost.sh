@@ -110,6 +110,7 @@ up() {
 # boot IMAGE: runs in the new namespaces, so none of these mounts is visible outside.
 boot() {
     mount -n -t tmpfs none /run
+    mount -n -t tmpfs none /sys/fs/cgroup # a cgroup2 tree cannot be mounted on itself
     mount -n -t cgroup2 none /sys/fs/cgroup
     mount -n -t tmpfs none "$state/mnt"
     cd "$state/mnt"

@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <exception>
 #include <mutex>
 #include <utility>
@@ -35,11 +36,23 @@ curl_socket_t open_close_on_exec_socket(void*, curlsocktype, curl_sockaddr* addr
     return socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
 }
 
+// The hosts that need no proxy: those of the environment, whose list this one replaces, and this
+// machine.
+std::string hosts_without_proxy() {
+    std::string hosts;
+    for (const char* name : {"NO_PROXY", "no_proxy"}) {
+        const char* value = std::getenv(name);
+        if (value != nullptr && *value != '\0') hosts = value;
+    }
+    return hosts == "*" ? hosts : "localhost,127.0.0.0/8,::1," + hosts;
+}
+
 void apply_options(CURL* curl, const HttpOptions& options) {
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(curl, CURLOPT_QUICK_EXIT, 1L);  // do not wait for a hanging name lookup
     curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
     curl_easy_setopt(curl, CURLOPT_ACCEPT_ENCODING, "");
+    curl_easy_setopt(curl, CURLOPT_NOPROXY, hosts_without_proxy().c_str());
     curl_easy_setopt(curl, CURLOPT_OPENSOCKETFUNCTION, open_close_on_exec_socket);
     curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS,
                      static_cast<long>(options.connect_timeout.count()));

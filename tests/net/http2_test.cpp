@@ -47,8 +47,8 @@ protected:
     std::string curl(const std::string& path, std::vector<std::string> arguments,
                      std::string input = {}) const {
         arguments.insert(arguments.begin(),
-                         {"curl", "-sS", "--http2-prior-knowledge", "--cacert", certificates.ca(),
-                          "--cert", client.certificate, "--key", client.key,
+                         {"curl", "-sS", "--noproxy", "*", "--http2-prior-knowledge", "--cacert",
+                          certificates.ca(), "--cert", client.certificate, "--key", client.key,
                           fmt::format("https://localhost:{}{}", server.port(), path)});
         const ProcessResult result = run_process(arguments, {.input = std::move(input)});
         EXPECT_EQ(result.status, 0) << result.errors;

@@ -7,6 +7,7 @@
 
 #include "base/thread.h"
 #include "net/http_server.h"
+#include "support/environment.h"
 
 namespace qv::net {
 namespace {
@@ -86,6 +87,28 @@ TEST_F(Client, applies_user_agent_and_per_call_timeout) {
     const HttpClient client({.user_agent = "agent/1"});
     EXPECT_THROW(client.get(url("/wait"), {}, 50ms), HttpError);
     EXPECT_EQ(client.get(url("/agent")).body, "agent/1");
+}
+
+TEST_F(Client, uses_no_proxy_for_this_machine_and_the_listed_hosts) {
+    const test::ScopedEnvironment proxy("http_proxy", "http://127.0.0.1:1");
+    // 0.0.0.0 reaches this machine too, but is not a loopback address.
+    const std::tuple<std::string, std::string, bool> cases[] = {{"", "127.0.0.1", true},
+                                                                {"", "localhost", true},
+                                                                {"", "0.0.0.0", false},
+                                                                {"*", "0.0.0.0", true},
+                                                                {"a.test,0.0.0.0", "0.0.0.0", true},
+                                                                {"*", "127.0.0.1", true},
+                                                                {"a.test", "127.0.0.1", true}};
+    for (const auto& [listed, host, is_direct] : cases) {
+        const test::ScopedEnvironment exceptions("no_proxy", listed);
+        const std::string address = fmt::format("http://{}:{}/", host, server.port());
+        const auto get = [&] { return HttpClient().get(address).ok(); };
+        if (is_direct) {
+            EXPECT_TRUE(get()) << listed << " " << host;
+        } else {
+            EXPECT_THROW(get(), HttpError) << listed << " " << host;
+        }
+    }
 }
 
 class Download : public Client {

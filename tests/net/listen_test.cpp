@@ -18,7 +18,7 @@ std::string error_of(const std::string& address) {
 }
 
 TEST(BindReuse, accepts_addresses_but_not_host_names) {
-    for (const char* const good : {"127.0.0.1:0", "0.0.0.0:0", "[::1]:0"}) {
+    for (const char* const good : {"127.0.0.1:0", "0.0.0.0:0", "[::]:0"}) {
         EXPECT_EQ(error_of(good), "") << good;
     }
     for (const char* const bad :
@@ -26,9 +26,9 @@ TEST(BindReuse, accepts_addresses_but_not_host_names) {
           "127.0.0.1:-1", "::1:80", "[127.0.0.1]:80", ""}) {
         EXPECT_EQ(error_of(bad), "invalid socket address syntax") << bad;
     }
-    const HttpServer server({.name = "test", .address = "[::1]:0"},
+    const HttpServer server({.name = "test", .address = "[::]:0"},
                             [](const Request&) { return Response(); });
-    EXPECT_EQ(error_of(fmt::format("[::1]:{}", server.port())),
+    EXPECT_EQ(error_of(fmt::format("[::]:{}", server.port())),
               "Address already in use (os error 98)");
 }
 

@@ -34,7 +34,8 @@ protected:
     // Returns the log.
     std::string run() const {
         const std::string command = shell_command(server_.url() + "/" + name_, "--all -y", log_);
-        run_process({"bash", "-c", "sleep() { :; }; " + command});
+        run_process({"bash", "-c", "sleep() { :; }; " + command},
+                    {.environment = {"LC_ALL=C", "no_proxy=*"}});
         return read_file(log_);
     }
 

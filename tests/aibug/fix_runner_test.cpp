@@ -11,6 +11,7 @@
 #include "model/bugs.h"
 #include "storage/create_storage.h"
 #include "support/eventually.h"
+#include "support/fake_systemd.h"
 #include "support/temp_dir.h"
 
 namespace qv::aibug {
@@ -30,7 +31,7 @@ protected:
             echo 'echo "published $4"' >build-and-publish-dev.sh
             git add -A && git -c user.name=t -c user.email=t@localhost commit -qm first
             git push -q origin HEAD:main)sh");
-        replace_file(directory_ / "npm", "#!/bin/sh\n", 0755);
+        test::write_fake_command(directory_ / "npm", "#!/bin/sh\n");
         ::setenv("PATH", (directory_.path().string() + ":" + original_path_).c_str(), 1);
 
         settings_.repo_dir = directory_ / "repo/";

@@ -1,10 +1,13 @@
 #include "support/fake_systemd.h"
 
 #include <fmt/format.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
 
 #include "base/directory.h"
+#include "base/error.h"
 #include "base/file.h"
 #include "base/text.h"
 
@@ -83,12 +86,18 @@ esac
 
 }  // namespace
 
+void write_fake_command(const std::filesystem::path& path, std::string_view script) {
+    replace_file(path, script, 0755);
+    if (::access(path.c_str(), X_OK) != 0)
+        throw Error("{}: {}", path.string(), system_error_text(errno));
+}
+
 FakeSystemd::FakeSystemd()
     : path_("PATH", (directory_ / "bin").string() + ':' + std::getenv("PATH")) {
     for (const char* name : {"bin", "state", "units"}) create_directory_tree(directory_ / name);
-    replace_file(directory_ / "bin/sudo", sudo_script, 0755);
-    replace_file(directory_ / "bin/systemctl", systemctl_script, 0755);
-    replace_file(directory_ / "bin/journalctl", "#!/bin/sh\necho \"journal: $*\"\n", 0755);
+    write_fake_command(directory_ / "bin/sudo", sudo_script);
+    write_fake_command(directory_ / "bin/systemctl", systemctl_script);
+    write_fake_command(directory_ / "bin/journalctl", "#!/bin/sh\necho \"journal: $*\"\n");
     replace_file(unit_dir() / "urt@.service", "");
 }
 

@@ -11,6 +11,10 @@
 
 namespace qv::test {
 
+// Writes a script that takes the place of a system command on the PATH. Throws Error if it cannot
+// be executed, because the search would then go on to the real command.
+void write_fake_command(const std::filesystem::path& path, std::string_view script);
+
 // Puts `sudo`, `systemctl` and `journalctl` scripts first on the PATH of this process and its
 // children, and sets USER to "qv". They give the answers of systemd 252 and write only below
 // unit_dir(), which also stands in for /etc/systemd/system. The game's template unit is installed.

@@ -18,6 +18,7 @@
 #include "processes.h"
 #include "storage/create_storage.h"
 #include "support/eventually.h"
+#include "support/fake_systemd.h"
 #include "support/fleet.h"
 #include "support/match.h"
 
@@ -30,10 +31,10 @@ using namespace std::chrono_literals;
 // the web interface can change this machine. Must be called before any thread starts.
 void refuse_system_commands(const test::TempDir& directory) {
     for (const char* name : {"sudo", "systemctl"}) {
-        replace_file(directory / name,
-                     "#!/bin/sh\necho 'The demo does not change this machine; this needs a real "
-                     "host.' >&2\nexit 1\n",
-                     0755);
+        test::write_fake_command(
+            directory / name,
+            "#!/bin/sh\necho 'The demo does not change this machine; this needs a real "
+            "host.' >&2\nexit 1\n");
     }
     const char* const path = std::getenv("PATH");
     ::setenv("PATH", fmt::format("{}:{}", directory.path().string(), path ? path : "").c_str(), 1);

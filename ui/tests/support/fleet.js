@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { accessSync, constants, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { after, before } from 'node:test';
 
@@ -14,6 +14,8 @@ export function writeIn(process, name, contents, mode = 0o644) {
   const path = join(process.directory, name);
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, contents, { mode });
+  // A search of PATH would pass over a program that cannot run and go on to the system's.
+  if (mode & constants.S_IXUSR) accessSync(path, constants.X_OK);
   return path;
 }
 

@@ -1,8 +1,5 @@
 #include "support/mariadb.h"
 
-#include <pwd.h>
-#include <unistd.h>
-
 #include <chrono>
 #include <csignal>
 #include <vector>
@@ -16,16 +13,6 @@ namespace qv::test {
 
 namespace {
 
-// The server refuses to run as root, so root runs it as the mysql user.
-std::vector<std::string> as_server_user(std::vector<std::string> command) {
-    std::vector<std::string> start{"/usr/bin/setpriv", "--pdeathsig=KILL"};
-    if (::geteuid() == 0) {
-        start.insert(start.end(), {"--reuid=mysql", "--regid=mysql", "--clear-groups"});
-    }
-    start.insert(start.end(), command.begin(), command.end());
-    return start;
-}
-
 sql::MysqlConnection administrator(std::uint16_t port) {
     return sql::MysqlConnection(DsnComponents{.protocol = StorageProtocol::Mysql,
                                               .user = "root",
@@ -38,20 +25,13 @@ sql::MysqlConnection administrator(std::uint16_t port) {
 }  // namespace
 
 MariaDb::MariaDb() : port_(free_port()) {
-    if (::geteuid() == 0) {
-        const passwd* const account = ::getpwnam("mysql");
-        if (!account || ::chown(directory_.path().c_str(), account->pw_uid, account->pw_gid) != 0) {
-            throw Error("the directory cannot be given to the user mysql");
-        }
-    }
     ProcessOptions options;
     options.directory = directory_.path();
-    const ProcessResult installed =
-        run_process(as_server_user({"/usr/bin/mariadb-install-db", "--no-defaults",
-                                    "--datadir=" + (directory_ / "data").string(),
-                                    "--tmpdir=" + directory_.path().string(),
-                                    "--auth-root-authentication-method=normal", "--skip-test-db"}),
-                    options);
+    const ProcessResult installed = run_process(
+        {"/usr/bin/mariadb-install-db", "--no-defaults",
+         "--datadir=" + (directory_ / "data").string(), "--tmpdir=" + directory_.path().string(),
+         "--auth-root-authentication-method=normal", "--skip-test-db"},
+        options);
     if (installed.status != 0) {
         throw Error("mariadb-install-db: {}{}", installed.output, installed.errors);
     }
@@ -68,11 +48,14 @@ MariaDb& MariaDb::shared() {
 }
 
 void MariaDb::start(const std::vector<std::string>& options) {
-    std::vector<std::string> command{"/usr/sbin/mariadbd",
+    std::vector<std::string> command{"/usr/bin/setpriv",
+                                     "--pdeathsig=KILL",
+                                     "/usr/sbin/mariadbd",
                                      "--no-defaults",
+                                     "--user=root",  // required of root, ignored for others
                                      "--datadir=" + (directory_ / "data").string(),
                                      "--tmpdir=" + directory_.path().string(),
-                                     "--socket=" + (directory_ / "socket").string(),
+                                     "--socket=",
                                      fmt::format("--port={}", port_),
                                      "--bind-address=127.0.0.1",
                                      "--skip-name-resolve",
@@ -82,7 +65,7 @@ void MariaDb::start(const std::vector<std::string>& options) {
                                      "--innodb-file-per-table=0",
                                      "--sync-frm=0"};
     command.insert(command.end(), options.begin(), options.end());
-    server_ = std::make_unique<Program>(as_server_user(std::move(command)));
+    server_ = std::make_unique<Program>(std::move(command));
     if (!server_->wait_for("ready for connections", std::chrono::seconds(60))) {
         throw Error("MariaDB does not start: {}", server_->output());
     }
@@ -97,9 +80,9 @@ void MariaDb::restart() {
 void MariaDb::restart_encrypted() {
     const std::string key = directory_ / "key.pem";
     const std::string certificate = directory_ / "certificate.pem";
-    const ProcessResult made = run_process(
-        as_server_user({"/usr/bin/openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes",
-                        "-subj", "/CN=test", "-keyout", key, "-out", certificate}));
+    const ProcessResult made =
+        run_process({"/usr/bin/openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj",
+                     "/CN=test", "-keyout", key, "-out", certificate});
     if (made.status != 0) throw Error("openssl: {}", made.errors);
     server_->signal(SIGTERM);
     server_->wait();

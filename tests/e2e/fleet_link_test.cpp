@@ -230,6 +230,11 @@ TEST_F(FleetLink, one_certificate_does_not_keep_out_the_other_bots) {
         sockets.back()->send(Json{{"type", "Heartbeat"}, {"payload", heartbeat}}.dump());
         sockets.back()->send(Json{{"type", "Penalty"}, {"payload", penalty}}.dump());
     }
+    const auto open_count = [&] {
+        return std::ranges::count_if(
+            sockets, [](const auto& socket) { return !socket->is_closed_by_server(); });
+    };
+    EXPECT_TRUE(eventually([&] { return open_count() <= 4; })) << open_count() << " are open";
 
     send(bot, "/kick", {{"cid", "2"}});
     EXPECT_TRUE(game_.wait_for("clientkick 2"));

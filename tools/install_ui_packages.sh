@@ -10,7 +10,7 @@ flock "$lock"
 installed=node_modules/.package-lock.json # npm writes it last
 for input in package.json package-lock.json .npmrc; do
     if [ "$input" -nt "$installed" ]; then
-        npm ci --loglevel error
+        npm ci --include=dev --loglevel error # even with NODE_ENV=production
         break
     fi
 done

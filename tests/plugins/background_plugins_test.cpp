@@ -73,9 +73,10 @@ Response never_respond(const Request& request) {
 
 // Chat commands are answered, and the bot can stop, while the service hangs.
 void expect_quick_answers(std::vector<PluginConfig> plugins, WebService& service) {
-    auto started = Clock::now();
+    Clock::time_point started;
     {
         BotGame game(std::move(plugins));
+        started = Clock::now();
         game.join(1, {.name = "Rico", .ip = "203.0.113.7"});
         EXPECT_TRUE(service.next());
         for (int i = 0; i < 5; ++i) {

@@ -13,13 +13,21 @@ namespace qv::test {
 
 namespace {
 
+// On a busy machine, an attempt to connect can time out.
 sql::MysqlConnection administrator(std::uint16_t port) {
-    return sql::MysqlConnection(DsnComponents{.protocol = StorageProtocol::Mysql,
-                                              .user = "root",
-                                              .password = {},
-                                              .host = "127.0.0.1",
-                                              .port = port,
-                                              .database = ""});
+    const DsnComponents dsn{.protocol = StorageProtocol::Mysql,
+                            .user = "root",
+                            .password = {},
+                            .host = "127.0.0.1",
+                            .port = port,
+                            .database = ""};
+    for (int attempts = 1;; ++attempts) {
+        try {
+            return sql::MysqlConnection(dsn, sql::MysqlConnection::no_timeout);
+        } catch (const StorageError&) {
+            if (attempts == 6) throw;
+        }
+    }
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "base/file.h"
 #include "base/process.h"
 #include "net/sha256.h"
+#include "support/fake_systemd.h"
 #include "support/update_server.h"
 
 namespace qv::update::self_uninstall {
@@ -21,6 +22,7 @@ TEST(SelfUninstall, finds_the_innermost_service_unit) {
 }
 
 TEST(SelfUninstall, refuses_an_unencrypted_remote_server) {
+    const test::FakeSystemd systemd;
     for (const char* url : {"http://updates.invalid", "file:///tmp"}) {
         EXPECT_THAT([&] { trigger(url, true, false); },
                     testing::ThrowsMessage<Error>(HasSubstr("only from an https or loopback")));

@@ -102,7 +102,8 @@ std::string TestHost::inventory() const {
 
 ProcessResult TestHost::try_install(const std::string& arguments) const {
     return run({"bash", "-c",
-                fmt::format("curl -fsS {}/install-qv.sh | bash -s -- {}", update_url, arguments)});
+                fmt::format("curl -fsS {}/install-qv.sh | http_proxy=127.0.0.1:1 bash -s -- {}",
+                            update_url, arguments)});
 }
 
 void TestHost::install(const std::string& arguments) const {

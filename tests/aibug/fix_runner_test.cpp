@@ -25,7 +25,9 @@ class FixJobs : public testing::Test {
 protected:
     FixJobs() {
         shell(R"sh(
-            git init -q --bare -b main origin.git && git clone -q origin.git repo && cd repo
+            git init -q --bare -b main origin.git
+            git clone -q origin.git repo
+            cd repo
             mkdir ui && touch ui/package.json
             printf '#!/bin/sh\n[ "$1" != lint ] && [ ! -e "break-$1" ]\n' >dev && chmod +x dev
             echo 'echo "published $4"' >build-and-publish-dev.sh

@@ -7,7 +7,8 @@ update_url=
 asset() { cat "$source_dir/$1"; }
 
 # A proxy cannot reach a master on this host.
-[ "${no_proxy:-}" = '*' ] || export no_proxy=localhost,127.0.0.1,::1,${no_proxy:-${NO_PROXY:-}}
+no_proxy=${no_proxy:-${NO_PROXY:-}}
+[ "$no_proxy" = '*' ] || export no_proxy=localhost,127.0.0.1,::1,$no_proxy
 
 readonly data_root=/var/lib/quorvane unit_dir=/etc/systemd/system
 source_dir=$(dirname "$(realpath "${BASH_SOURCE[0]:-.}")")

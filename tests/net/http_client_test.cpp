@@ -91,6 +91,7 @@ TEST_F(Client, applies_user_agent_and_per_call_timeout) {
 
 TEST_F(Client, uses_no_proxy_for_this_machine_and_the_listed_hosts) {
     const test::ScopedEnvironment proxy("http_proxy", "http://127.0.0.1:1");
+    const test::ScopedEnvironment own_exceptions("NO_PROXY", "");
     // 0.0.0.0 reaches this machine too, but is not a loopback address.
     const std::tuple<std::string, std::string, bool> cases[] = {{"", "127.0.0.1", true},
                                                                 {"", "localhost", true},

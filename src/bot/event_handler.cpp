@@ -120,16 +120,14 @@ void EventHandler::on_connect(const std::string& cid) {
     const auto logged = peek_userinfo(cid);
     if (logged && !logged->guid.empty()) return admit(*logged);
     // Otherwise on_client_userinfo() admits the player.
-    if (bot_.clients.slots()->allows_dumpuser(bot_.player_in_slot(cid))) admit(query_userinfo(cid));
-}
-
-PlayerInfo EventHandler::query_userinfo(const std::string& cid) const {
+    if (!bot_.clients.slots()->allows_dumpuser(bot_.player_in_slot(cid))) return;
+    PlayerInfo info{.cid = cid};
     try {
-        return query_player_info(bot_, cid);
+        info = query_player_info(bot_, cid);
     } catch (const std::exception& error) {
         log::error("Failed to dumpuser on connect", {{"cid", cid}, {"error", error.what()}});
-        return {.cid = cid};
     }
+    admit(info);
 }
 
 // The slot's ClientUserinfo line, if it is the next event.
@@ -180,13 +178,7 @@ void EventHandler::on_client_userinfo(const std::string& cid, const UserInfo& pa
     // Missing after too long a userinfo, logged as a disconnect, which the player has shortened.
     const auto player = bot_.clients.get_by_cid(cid);
     const bool has_guid = player && !player->guid.empty();
-    PlayerInfo logged = read_logged_userinfo(cid, pairs);
-    const bool is_unidentifiable = bot_.clients.slots()->is_unidentifiable(cid);
-    // After a change, "dumpuser" is safe: the server accepts the next one only after five seconds.
-    if (!is_first && !has_guid && !is_unidentifiable && logged.guid.empty() &&
-        is_truncated(pairs)) {
-        logged = query_userinfo(cid);
-    }
+    const PlayerInfo logged = read_logged_userinfo(cid, pairs);
     if (!player || (overrules(logged, *player) && (is_first || !has_guid))) {
         admit(logged);
     } else {
@@ -197,7 +189,7 @@ void EventHandler::on_client_userinfo(const std::string& cid, const UserInfo& pa
             if (!live.ip) live.ip = ip_address(logged.ip);
         });
     }
-    if (is_unidentifiable) {
+    if (bot_.clients.slots()->is_unidentifiable(cid)) {
         bot_.queued(Priority::penalty).kick(cid, "Invalid userinfo");
     }
 }

@@ -19,13 +19,23 @@ constexpr IdentifyOptions sync_options{"Player sync: get_client_by_guid failed",
                                        "Player sync: failed to save client",
                                        "Player sync: failed to save client auth"};
 
-// The player's userinfo. Without a reply, what the status row shows: the poller asks for the GUID
-// later. Nothing for the game's own bots and when the reply has no GUID.
+// The player's userinfo. If the log identifies players, what the table has. Without either, what
+// the status row shows: the poller asks for the GUID later. Nothing for the game's own bots and
+// when the reply has no GUID.
 std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& row) {
     if (row.address == "bot") return std::nullopt;
     const PlayerInfo listed{
         .cid = row.slot, .name = row.player_name(), .address = row.address, .ip = row.ip()};
-    if (!bot.clients.slots()->allows_dumpuser(bot.player_in_slot(row.slot))) return listed;
+    const Client known = bot.player_in_slot(row.slot);
+    if (!bot.clients.slots()->allows_dumpuser(known)) {
+        // The name of another player can forge a row.
+        if (known.serial == 0) return listed;
+        return PlayerInfo{.cid = row.slot,
+                          .name = known.name,
+                          .guid = known.guid,
+                          .address = known.address,
+                          .ip = known.ip.value_or("")};
+    }
     try {
         const RconReply reply = bot.rcon.send("dumpuser " + row.slot, bot.send_options);
         if (!reply.answered) throw Error("no answer");
@@ -76,8 +86,7 @@ void remove_absent_players(const BotContext& bot, const std::vector<StatusPlayer
     for (const Client& player : bot.clients.get_all()) {
         if (std::ranges::find(present, player.cid, &StatusPlayer::slot) != present.end()) continue;
         // A part of the list may have been lost.
-        const Presence presence = bot.parser.confirm_player(player, bot.send_options);
-        if (presence == Presence::left || presence == Presence::unlisted) {
+        if (bot.parser.confirm_player(player, bot.send_options) == Presence::left) {
             remove_player(bot, *player.cid);
         }
     }

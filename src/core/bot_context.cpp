@@ -54,11 +54,7 @@ Delivery send_to_slot(const BotContext& bot, const Client& player, std::string_v
 Presence check_presence(const BotContext& bot, const Client& player) {
     if (has_left(bot, player)) return Presence::left;
     if (!bot.confirms_players) return Presence::present;
-    const Presence presence =
-        bot.parser.confirm_player(player, options_at_least(bot, Priority::penalty));
-    if (presence != Presence::unlisted) return presence;
-    const bool follows_log = bot.game.read([](const Game& game) { return game.follows_log; });
-    return follows_log ? Presence::present : Presence::left;
+    return bot.parser.confirm_player(player, options_at_least(bot, Priority::penalty));
 }
 
 // The steps that kicks and bans share. `send` issues the commands with the given options.

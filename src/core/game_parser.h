@@ -28,9 +28,8 @@ using ParsedAction = std::variant<Event, Ignored, Unrecognized>;
 // Whether a player is still in their slot, as the game server reports it.
 enum class Presence : std::uint8_t {
     present,
-    left,      // someone else has the slot
-    unlisted,  // the slot is empty, or a line break in the player's name hides it
-    unknown,   // the server stayed silent
+    left,
+    unknown,  // the server stayed silent
 };
 
 // Command templates. "%(cid)s" stands for a slot, "%(message)s", "%(name)s" and "%(value)s" for

@@ -21,6 +21,7 @@ namespace {
 
 constexpr std::size_t chunk_size = 64 * 1024;
 constexpr std::size_t max_line_length = 64 * 1024;
+constexpr std::size_t previous_text_size = 1024 * 1024;
 
 }  // namespace
 
@@ -53,7 +54,7 @@ void LogTailer::start() {
     const auto end = static_cast<std::uint64_t>(size);
 
     // Find the start of an incomplete last line, so that it is delivered whole later.
-    const std::uint64_t begin = end - std::min(end, std::uint64_t{max_line_length});
+    const std::uint64_t begin = end - std::min(end, std::uint64_t{previous_text_size});
     position_ = begin;
     while (position_ < end && read_more()) {
     }

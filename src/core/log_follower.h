@@ -22,7 +22,7 @@ public:
 
     // Seeks to the current end of the file. Throws Error when it cannot be opened.
     void start();
-    // What start() read of the text before that position, at most 64 KB. Valid until next_line().
+    // What start() read of the text before that position, at most 1 MB. Valid until next_line().
     std::string_view previous_text() const {
         return std::string_view(buffer_).substr(0, consumed_);
     }

@@ -21,6 +21,7 @@ TEST(GameLog, knows_from_earlier_lines_that_the_game_logs_guids) {
     };
     EXPECT_TRUE(allows_dumpuser());
     parts.server.join(1, {.name = "Rico"});
+    for (int i = 0; i < 2000; ++i) parts.server.hit(1, 1);  // 100 KB
     EXPECT_FALSE(allows_dumpuser());
 }
 

@@ -62,6 +62,7 @@ TEST_F(Identity, is_the_first_guid_of_the_first_userinfo_line) {
 }
 
 TEST_F(Identity, survives_a_rebuild_of_the_player_table) {
+    game.join(2, {.name = "a\n1 0 0 b 0 c 0 0\nd", .forged_keys = R"(\cl_guid\GUID-Mallory)"});
     game.play([](GameServer& server) { server.change_guid(1, "GUID-Boss"); });
     synchronize(game.bot, standalone_wording);
     EXPECT_EQ(game.player(1).guid, "GUID-Eve");
@@ -167,15 +168,6 @@ TEST_F(Identity, cannot_crash_the_game_server) {
         for (const auto& [step, read_userinfo] : userinfo_readers) read_userinfo(game);
         EXPECT_FALSE(game.server.player(2)) << keys;
     }
-
-    // The log is behind: a truncated line and the next change are read together.
-    std::string keys;
-    for (int i = 0; i < 3; ++i) keys += fmt::format("\\k{}\\{}", i, std::string(300, 'x'));
-    game.join(2, {.name = "Mallory", .guid = "\\", .forged_keys = keys});
-    game.play([&](GameServer& server) {
-        server.change_userinfo(2, [](auto& player) { player.gear = "F"; });
-        server.change_userinfo(2, [&](auto& player) { player.forged_keys = "\\x\\" + oversized; });
-    });
     EXPECT_EQ(game.server.crashes(), 0);
     EXPECT_THAT(game.server.slots(), ElementsAre(0, 1));
 }
@@ -187,15 +179,18 @@ TEST_F(Identity, needs_no_guid_in_a_truncated_line_or_for_a_bot) {
     game.join(2, {.name = "Rico", .team = Team::Red, .forged_keys = keys});
     EXPECT_EQ(game.player(2).name, "Rico");
     game.play([](GameServer& server) {
-        server.change_userinfo(2, [](auto& rico) { rico.gear = "FRAORWA"; });
         server.join(3, {.name = "One of the game's own bots", .ip = "bot"});
         server.change_guid(3, "");
     });
+    for (const auto& [step, read_userinfo] : userinfo_readers) read_userinfo(game);
+    EXPECT_THAT(game.server.commands("dumpuser"), IsEmpty());
+    EXPECT_THAT(game.server.kicked_guids(), IsEmpty());
+
+    game.play([](GameServer& server) {
+        server.change_userinfo(2, [](auto& rico) { rico.forged_keys = ""; });
+    });
     EXPECT_EQ(game.player(2).guid, "GUID-Rico");
     EXPECT_EQ(game.player(2).team, Team::Red);
-    for (const auto& [step, read_userinfo] : userinfo_readers) read_userinfo(game);
-    EXPECT_EQ(game.player(2).guid, "GUID-Rico");
-    EXPECT_THAT(game.server.kicked_guids(), IsEmpty());
 }
 
 TEST_F(Identity, needs_no_name_for_the_ban_check) {
@@ -236,8 +231,9 @@ TEST_F(Penalties, spare_the_next_occupant_of_the_slot) {
 TEST_F(Penalties, from_the_web_hit_players_whose_rows_a_name_hides_or_forges) {
     game.join(2, {.name = "Mallory\n  1     0   48 Eve^7    0 10.9.9.9:27960   1234 25000",
                   .forged_keys = R"(\cl_guid\GUID-Mallory)"});
+    game.join(3, {.name = "a\n3 0 0 b 0 c 0 0\nd", .forged_keys = R"(\cl_guid\GUID-Trudy)"});
     game.play([&](GameServer&) {
-        for (const int slot : {1, 2}) game.bot.confirming().kick(game.player(slot), "");
+        for (const int slot : {1, 2, 3}) game.bot.confirming().kick(game.player(slot), "");
     });
     EXPECT_THAT(game.server.slots(), ElementsAre(0));
 }

@@ -98,12 +98,14 @@ std::vector<std::string> UrbanTerrorParser::get_player_list() const {
 Presence UrbanTerrorParser::confirm_player(const Client& player, SendOptions options) const {
     const std::string reply = rcon_.send("status", std::move(options)).text;
     if (!has_status_header(reply)) return Presence::unknown;
-    std::vector<StatusPlayer> rows = read_status(reply);
-    std::erase_if(rows, [&](const StatusPlayer& row) { return row.slot != player.cid; });
-    if (rows.empty()) return Presence::unlisted;
-    // A name can forge further rows.
-    const auto matches = [&](const StatusPlayer& row) { return is_same_player(row, player); };
-    return std::ranges::any_of(rows, matches) ? Presence::present : Presence::left;
+    // The address counts wherever it stands, because a line break in a name can split the player's
+    // row and forge others.
+    const bool has_address = std::ranges::count(words(reply), player.address) > 0;
+    const auto matches = [&](const StatusPlayer& row) {
+        return row.slot == player.cid && is_same_player(row, player);
+    };
+    const bool is_present = has_address || std::ranges::any_of(read_status(reply), matches);
+    return is_present ? Presence::present : Presence::left;
 }
 
 void UrbanTerrorParser::say(std::string_view message, SendOptions options) const {

@@ -1,7 +1,10 @@
 #pragma once
 
 #include <cstddef>
+#include <initializer_list>
+#include <optional>
 #include <span>
+#include <string_view>
 
 #include "storage/storage.h"
 #include "sync/protocol/events.h"

@@ -116,13 +116,6 @@ TEST_F(Identity, cannot_be_spelled_out_with_chat_commands) {
     EXPECT_THAT(game.say(0, "!clientinfo rico"), Contains(testing::EndsWith("GUID ...FEDCBA")));
 }
 
-TEST_F(Identity, comes_from_the_log_when_dumpuser_is_not_answered) {
-    store_ban("GUID-Eve");
-    game.leave(1);
-    game.server.ignore("dumpuser");
-    EXPECT_THAT(game.join(1, "Eve"), Contains("clientkick 1"));
-}
-
 TEST_F(Identity, comes_from_the_log_without_a_dumpuser) {
     const std::string banned(full_guid_length, 'B');
     game.storage->save_client(Client(banned, "Troll"));

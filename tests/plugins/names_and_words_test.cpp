@@ -175,7 +175,6 @@ TEST(DuplicateNames, cost_only_the_imposter_the_game_at_a_map_change) {
 }
 
 TEST_F(NameChecker, skips_unidentified_players) {
-    game.server.ignore("dumpuser", 1);
     EXPECT_THAT(game.join(3, {.name = "Rico", .auth = "rico"}), IsEmpty());
     game.clients.update("3", [](Client& player) { player.name = player.guid = ""; });
     EXPECT_THAT(game.happen(game.events.make("EVT_CLIENT_AUTH", Empty{}, 3)), IsEmpty());

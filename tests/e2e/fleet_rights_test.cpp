@@ -50,7 +50,7 @@ struct FleetServer {
 
     void start_bot() {
         bot.start();
-        bot.expect_output("Log tailer started");
+        bot.expect_output("Log tailer active");
     }
 
     test::GameServer game;
@@ -206,7 +206,7 @@ TEST_P(FleetLevels, an_outage_neither_makes_an_owner_nor_demotes_one) {
     master_.kill();
     beta_.bot.stop();
     beta_.bot.launch();
-    beta_.bot.expect_output("Log tailer started");
+    beta_.bot.expect_output("Log tailer active");
     beta_.join(0, "Owner");
     EXPECT_TRUE(beta_.has_level(0, level::owner)) << "as in the master's last answer";
     beta_.game.leave(0);
@@ -215,7 +215,7 @@ TEST_P(FleetLevels, an_outage_neither_makes_an_owner_nor_demotes_one) {
     beta_.bot.stop();
     std::filesystem::remove(beta_.bot.directory() / "state" / "fleet-rights.json");
     beta_.bot.launch();
-    beta_.bot.expect_output("Log tailer started");
+    beta_.bot.expect_output("Log tailer active");
     EXPECT_THAT(beta_.ask(1, "!iamgod"), HasSubstr("master's web interface"));
     beta_.join(0, "Owner");
     EXPECT_THAT(beta_.ask(0, "!register"), HasSubstr("now registered"));

@@ -171,7 +171,7 @@ TEST_F(ManagedServer, a_plugin_edit_keeps_the_bots_own_server_settings) {
     EXPECT_FALSE(config.plugins.at(0).enabled);
 
     bot_.start();
-    bot_.expect_output("Log tailer started");
+    bot_.expect_output("Log tailer active");
     game_.join(1, {.name = "Rico"});
     EXPECT_TRUE(has_players(1));
 }
@@ -181,7 +181,7 @@ TEST_F(ManagedServer, a_restarted_bot_serves_again_in_the_same_process) {
     bot_.expect_output("Restarting client process now");
     ASSERT_TRUE(eventually([&] {
         const std::string output = bot_.program().output();
-        return output.rfind("Log tailer started") > output.find("Restarting client process now");
+        return output.rfind("Log tailer active") > output.find("Restarting client process now");
     }));
     game_.join(1, {.name = "Rico"});
     EXPECT_TRUE(has_players(1));
@@ -281,7 +281,7 @@ TEST_F(ManagedServer, requests_for_an_absent_bot_expire_and_block_no_other_bot) 
     }
 
     bot_.start();
-    bot_.expect_output("Log tailer started");
+    bot_.expect_output("Log tailer active");
     data_of(api_.get(path("/cvar/g_gravity")));
     EXPECT_NE(game_.cvar("g_gravity"), "123");
     EXPECT_EQ(game_.map(), "ut4_casa");

@@ -158,7 +158,7 @@ BotProcess::BotProcess(MasterProcess& master, const std::string& name, const Gam
     }
     write_config(tables, overrides);
     start();
-    if (game) expect_output("Log tailer started");
+    if (game) expect_output("Log tailer active");
 }
 
 HubProcess::HubProcess(MasterProcess& master, const std::string& name, const Json& overrides)

@@ -223,12 +223,15 @@ std::optional<Event> EventHandler::update_team(const std::string& cid, std::stri
                                     slot_number(cid));
 }
 
+    Client renamed;
 std::optional<Event> EventHandler::update_name(const std::string& cid, const std::string& name) {
     bool has_changed = true;
     bot_.clients.update(cid, [&](Client& player) {
         has_changed = player.name != name;
+        renamed = player;
         player.current_name = name;
         player.name = name;
+    if (renamed.id > 0) save_sighting(bot_.storage, renamed, "Failed to save client name");
     });
     if (!has_changed) return std::nullopt;
     return bot_.event_registry.make("EVT_CLIENT_NAME_CHANGE", Text{name}, slot_number(cid));

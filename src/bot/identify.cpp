@@ -56,23 +56,6 @@ std::optional<Client> find_or_insert(Storage& storage, const Client& reported,
     return insert(storage, reported, options);
 }
 
-void save_sighting(Storage& storage, const Client& player, const IdentifyOptions& options) {
-    if (!player.name.empty()) {
-        try {
-            storage.save_alias(player.id, player.name);
-        } catch (const std::exception& error) {
-            log::error("Failed to save alias", {{"error", error.what()}});
-        }
-    }
-    try {
-        Client reported = player;
-        reported.last_visit.reset();  // written when the player leaves
-        storage.save_client_sighting(reported);
-    } catch (const std::exception& error) {
-        log::error(options.save_failed, {{"error", error.what()}});
-    }
-}
-
 // False after a store error; the poller checks again.
 bool check_ban(Storage& storage, const Client& player) {
     try {
@@ -92,9 +75,26 @@ Client identify(Storage& storage, const PlayerInfo& info, const IdentifyOptions&
     std::optional<Client> player = find_or_insert(storage, reported, options);
     if (!player) return reported;
     merge_info(*player, info);
-    if (options.saves_sighting) save_sighting(storage, *player, options);
+    if (options.saves_sighting) save_sighting(storage, *player, options.save_failed);
     player->banned = check_ban(storage, *player);
     return *std::move(player);
+}
+
+void save_sighting(Storage& storage, const Client& player, std::string_view save_failed) {
+    if (!player.name.empty()) {
+        try {
+            storage.save_alias(player.id, player.name);
+        } catch (const std::exception& error) {
+            log::error("Failed to save alias", {{"error", error.what()}});
+        }
+    }
+    try {
+        Client reported = player;
+        reported.last_visit.reset();  // written when the player leaves
+        storage.save_client_sighting(reported);
+    } catch (const std::exception& error) {
+        log::error(save_failed, {{"error", error.what()}});
+    }
 }
 
 bool is_already_stored(const Client& player, const PlayerInfo& info) {

@@ -26,6 +26,10 @@ struct IdentifyOptions {
 // without a GUID, or after a store error, the result has id 0 and the poller tries again.
 Client identify(Storage& storage, const PlayerInfo& info, const IdentifyOptions& options);
 
+// Stores what the game reports about a player with a database id, and counts their name as an
+// alias. Never throws.
+void save_sighting(Storage& storage, const Client& player, std::string_view save_failed);
+
 // Whether the store already has this info, from the player's current connection.
 bool is_already_stored(const Client& player, const PlayerInfo& info);
 

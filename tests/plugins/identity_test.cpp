@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "bot/poller.h"
 #include "bot/startup_sync.h"
+#include "model/alias.h"
 #include "model/level.h"
 #include "plugins/bot_game.h"
 

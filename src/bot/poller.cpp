@@ -109,6 +109,8 @@ void Poller::check_present_player(const Client& player, const StatusPlayer& row)
     if (is_banned != player.banned) {
         bot_.clients.update_same(*player.cid, player.serial,
                                  [&](Client& live) { live.banned = is_banned; });
+        // Whoever is storing a ban just now also kicks the player, and reports the outcome.
+        return;
     }
     // The table can still have a banned player whose slot is someone else's by now.
     if (is_banned && is_same_player(row, player)) {

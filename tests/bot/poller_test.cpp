@@ -148,6 +148,8 @@ TEST_F(Polling, kicks_a_banned_player_but_not_his_successor_from_the_same_addres
 
     server.change_guid(3, "FORGED");
     poll();
+    EXPECT_THAT(server.kicked_guids(), IsEmpty()) << "left to whoever has just stored the ban";
+    poll();
     EXPECT_THAT(server.kicked_guids(), ElementsAre("FORGED"));
     server.join(3, {.name = "Sister", .guid = "GUID2", .ip = "10.0.0.5"});
     poll();

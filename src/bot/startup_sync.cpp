@@ -85,8 +85,11 @@ void register_player(const BotContext& bot, const StatusPlayer& row) {
 void remove_absent_players(const BotContext& bot, const std::vector<StatusPlayer>& present) {
     for (const Client& player : bot.clients.get_all()) {
         if (std::ranges::find(present, player.cid, &StatusPlayer::slot) != present.end()) continue;
+        const bool has_other_slot =
+            std::ranges::find(present, player.address, &StatusPlayer::address) != present.end();
         // A part of the list may have been lost.
-        if (bot.parser.confirm_player(player, bot.send_options) == Presence::left) {
+        if (has_other_slot ||
+            bot.parser.confirm_player(player, bot.send_options) == Presence::left) {
             remove_player(bot, *player.cid);
         }
     }

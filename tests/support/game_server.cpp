@@ -210,7 +210,7 @@ void GameServer::join(int slot, GamePlayer player) {
     if (player.guid.empty()) player.guid = fmt::format("{:032X}", 0xC0FFEE00 + slot);
     if (player.ip.empty()) player.ip = fmt::format("10.0.0.{}", slot + 1);
     std::lock_guard lock(mutex_);
-    player.port = next_port_++;
+    if (player.port == 0) player.port = next_port_++;
     players_.insert_or_assign(slot, std::move(player));
     log_connection(slot);
 }

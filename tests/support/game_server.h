@@ -26,7 +26,7 @@ struct GamePlayer {
     std::string name = "Player";
     std::string guid = {};
     std::string ip = {};     // "bot" for one of the game's own bots
-    std::uint16_t port = 0;  // set by join()
+    std::uint16_t port = 0;  // 0: join() chooses one
     Team team = Team::Free;
     std::string auth = {};  // game account
     std::string gear = "GLAORWA";

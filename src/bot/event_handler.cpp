@@ -189,9 +189,7 @@ void EventHandler::on_client_userinfo(const std::string& cid, const UserInfo& pa
             if (!live.ip) live.ip = ip_address(logged.ip);
         });
     }
-    if (bot_.clients.slots()->is_unidentifiable(cid)) {
-        bot_.queued(Priority::penalty).kick(cid, "Invalid userinfo");
-    }
+    if (is_oversized(pairs)) bot_.queued(Priority::penalty).kick(cid, "Invalid userinfo");
 }
 
 std::vector<Event> EventHandler::on_userinfo_changed(const std::string& cid,
@@ -223,17 +221,17 @@ std::optional<Event> EventHandler::update_team(const std::string& cid, std::stri
                                     slot_number(cid));
 }
 
-    Client renamed;
 std::optional<Event> EventHandler::update_name(const std::string& cid, const std::string& name) {
     bool has_changed = true;
+    Client renamed;
     bot_.clients.update(cid, [&](Client& player) {
         has_changed = player.name != name;
-        renamed = player;
         player.current_name = name;
         player.name = name;
-    if (renamed.id > 0) save_sighting(bot_.storage, renamed, "Failed to save client name");
+        renamed = player;
     });
     if (!has_changed) return std::nullopt;
+    if (renamed.id > 0) save_sighting(bot_.storage, renamed, "Failed to save client name");
     return bot_.event_registry.make("EVT_CLIENT_NAME_CHANGE", Text{name}, slot_number(cid));
 }
 

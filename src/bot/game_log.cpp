@@ -78,7 +78,7 @@ void track_event(Event& event, const BotContext& bot) {
     if (event.origin.is_client_userinfo) {
         const UserInfo pairs = read_userinfo(event);
         const PlayerInfo info = read_player_info(std::to_string(slot), pairs);
-        slots.userinfo_logged(slot, info.guid, ip_address(info.ip), find_problem(pairs));
+        slots.userinfo_logged(slot, info.guid, ip_address(info.ip), is_oversized(pairs));
     }
 }
 

@@ -130,15 +130,15 @@ void Poller::remove_if_not_reconnected(const Client& player) {
 }
 
 // A client can send so much userinfo that the server has no space for its own "ip" key. The log
-// then reports a disconnect, but the player stays, with an empty userinfo and unseen by the ban
-// check. A slot that was just left looks the same for two seconds, so it takes two polls in a row.
+// then reports a disconnect, but the player stays, without a name and unseen by the ban check. A
+// slot that was just left looks the same for two seconds, so it takes two polls in a row.
 void Poller::kick_players_without_userinfo(const std::vector<StatusPlayer>& rows) {
     const auto previous = std::exchange(without_userinfo_, {});
     for (const StatusPlayer& row : rows) {
         Client player = bot_.player_in_slot(row.slot);
-        if (row.address == "bot" || !player.guid.empty()) continue;
+        const bool has_name = !row.player_name().empty() || !player.name.empty();
+        if (row.address == "bot" || has_name || !player.guid.empty()) continue;
         player.log_position = bot_.clients.slots()->position();
-        if (!lacks_userinfo(player)) continue;
         const std::pair found(row.slot, row.ip());
         without_userinfo_.insert(found);
         if (!previous.contains(found)) continue;
@@ -148,12 +148,6 @@ void Poller::kick_players_without_userinfo(const std::vector<StatusPlayer>& rows
         };
         bot.kick(player, "Empty userinfo: the player cannot be identified");
     }
-}
-
-bool Poller::lacks_userinfo(const Client& player) const {
-    const SlotTracker& slots = *bot_.clients.slots();
-    if (!slots.allows_dumpuser(player)) return slots.is_unidentifiable(*player.cid);
-    return has_empty_userinfo(bot_.rcon.send("dumpuser " + *player.cid, bot_.send_options).text);
 }
 
 void Poller::refresh_player(const Client& player) {

@@ -34,7 +34,6 @@ private:
     void check_present_player(const Client& player, const StatusPlayer& row);
     void remove_if_not_reconnected(const Client& player);
     void kick_players_without_userinfo(const std::vector<StatusPlayer>& rows);
-    bool lacks_userinfo(const Client& player) const;
     void refresh_player(const Client& player);
     void promote(const Client& player, const PlayerInfo& info);
 

@@ -20,8 +20,8 @@ constexpr IdentifyOptions sync_options{"Player sync: get_client_by_guid failed",
                                        "Player sync: failed to save client auth"};
 
 // The player's userinfo. If the log identifies players, what the table has. Without either, what
-// the status row shows: the poller asks for the GUID later. Nothing for the game's own bots and
-// when the reply has no GUID.
+// the status row shows: the poller asks for the GUID later. Nothing for the game's own bots and for
+// a player without userinfo.
 std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& row) {
     if (row.address == "bot") return std::nullopt;
     const PlayerInfo listed{
@@ -40,7 +40,7 @@ std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& r
         const RconReply reply = bot.rcon.send("dumpuser " + row.slot, bot.send_options);
         if (!reply.answered) throw Error("no answer");
         PlayerInfo info = read_player_info(row.slot, reply.text);
-        if (info.guid.empty()) return std::nullopt;
+        if (info.address.empty()) return std::nullopt;
         if (info.is_name_ambiguous) info.name = row.player_name();
         return info;
     } catch (const std::exception& error) {

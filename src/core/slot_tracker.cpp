@@ -46,17 +46,16 @@ void SlotTracker::connected(std::int64_t number) {
     slot.connected_at = position_;
     slot.awaits_userinfo = true;
     slot.is_reported = true;
-    slot.is_unidentifiable = false;
+    slot.is_oversized = false;
 }
 
 void SlotTracker::userinfo_logged(std::int64_t number, std::string guid,
-                                  std::optional<std::string> ip, UserinfoProblem problem) {
+                                  std::optional<std::string> ip, bool is_oversized) {
     const std::lock_guard lock(mutex_);
     logs_guids_ = logs_guids_ || !guid.empty();
     Slot& slot = slots_[number];
     slot.is_reported = true;
-    slot.is_unidentifiable = problem == UserinfoProblem::oversized ||
-                             (problem == UserinfoProblem::no_guid && logs_guids_);
+    slot.is_oversized = is_oversized;
     if (!std::exchange(slot.awaits_userinfo, false)) return;
     slot.guid = std::move(guid);
     slot.ip = std::move(ip);
@@ -66,8 +65,8 @@ void SlotTracker::disconnected(std::int64_t number) {
     const std::lock_guard lock(mutex_);
     Slot& slot = slots_[number];
     slot.vacated_at = position_;
-    // After too long a userinfo the game logs a disconnect, but the player stays.
-    slot.is_unidentifiable = std::exchange(slot.awaits_userinfo, false) && logs_guids_;
+    slot.awaits_userinfo = false;
+    slot.is_oversized = false;
     slot.guid.clear();
     slot.ip.reset();
 }
@@ -107,14 +106,8 @@ bool SlotTracker::allows_dumpuser(const Client& player) const {
     const std::lock_guard lock(mutex_);
     const auto found = slots_.find(slot_of(player));
     const Slot slot = found == slots_.end() ? Slot() : found->second;
-    if (!logs_guids_) return !slot.is_unidentifiable;
+    if (!logs_guids_) return !slot.is_oversized;
     return player.serial != 0 && player.guid.empty() && !slot.is_reported;
-}
-
-bool SlotTracker::is_unidentifiable(std::string_view cid) const {
-    const std::lock_guard lock(mutex_);
-    const auto slot = slots_.find(slot_number(cid).value_or(-1));
-    return slot != slots_.end() && slot->second.is_unidentifiable;
 }
 
 }  // namespace qv

@@ -7,20 +7,12 @@
 #include <mutex>
 #include <optional>
 #include <string>
-#include <string_view>
 
 #include "model/client.h"
 
 namespace qv {
 
 inline constexpr std::size_t full_guid_length = 32;
-
-// What a userinfo in the game log reveals about its player.
-enum class UserinfoProblem : std::uint8_t {
-    none,
-    no_guid,    // although the line is complete
-    oversized,  // a "dumpuser" for the slot crashes the game server
-};
 
 // Knows who holds each slot according to the newest log lines read. The player table follows the
 // event thread and can lag behind the game, so commands aimed at a slot are checked here just
@@ -33,7 +25,7 @@ public:
     void map_started();
     void connected(std::int64_t slot);
     void userinfo_logged(std::int64_t slot, std::string guid, std::optional<std::string> ip,
-                         UserinfoProblem problem = UserinfoProblem::none);
+                         bool is_oversized = false);
     void disconnected(std::int64_t slot);
 
     // Called when the log is known to show GUIDs, before it has shown one.
@@ -54,8 +46,6 @@ public:
     // exception is a player in the table whose GUID has stayed unknown since before the log was
     // opened.
     bool allows_dumpuser(const Client& player) const;
-    // Whether the slot's player must be kicked, for such a userinfo or for having none.
-    bool is_unidentifiable(std::string_view cid) const;
 
 private:
     using Clock = std::chrono::steady_clock;
@@ -64,9 +54,9 @@ private:
         std::uint64_t vacated_at = 0;    // log position at which the previous connection ended
         std::uint64_t connected_at = 0;  // log position of the latest ClientConnect
         bool awaits_userinfo = false;
-        bool is_reported = false;  // the log has shown a connect or a userinfo
-        bool is_unidentifiable = false;
-        std::string guid;  // from the first userinfo after that ClientConnect
+        bool is_reported = false;   // the log has shown a connect or a userinfo
+        bool is_oversized = false;  // "dumpuser" would crash the game server
+        std::string guid;           // from the first userinfo after that ClientConnect
         std::optional<std::string> ip;
         Clock::time_point kicked_until;
     };

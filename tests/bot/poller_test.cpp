@@ -247,6 +247,16 @@ TEST_F(Polling, updates_the_player_list_while_no_log_is_followed) {
     EXPECT_EQ(server.commands("dumpuser").size(), queries) << "nobody has joined or left";
     EXPECT_EQ(clients.get_by_cid("2").value().team, Team::Blue);
 
+    // A client keeps its address when it reconnects.
+    const test::GamePlayer ana = server.player(2).value();
+    server.leave(2);
+    server.join(6, ana);
+    server.join(7, {.name = "No GUID", .has_guid = false});
+    poller_.tick(1);
+    EXPECT_THAT(guids(), ElementsAre("1 GUID1", "6 GUID2", "7 "));
+    server.leave(6);
+    server.leave(7);
+
     server.join(1, {.name = "Newcomer", .guid = "GUID4"});
     join_engine_bot(2);
     server.leave(3);

@@ -81,7 +81,7 @@ const std::pair<const char*, void (*)(BotGame&)> userinfo_readers[] = {
 
 TEST_F(Identity, keeps_the_validated_account_for_the_connection) {
     game.join(2, {.name = "Mallory", .forged_keys = R"(\authl\boss)"});
-    log_line("AccountValidated: 2 - Mallory - mallory - 6");
+    log_line(R"(AccountValidated: 2 - mallory - -1 - "")");
     for (const auto& [step, read_userinfo] : userinfo_readers) {
         read_userinfo(game);
         EXPECT_EQ(game.player(2).auth, "mallory") << step;
@@ -104,6 +104,46 @@ TEST_F(Identity, has_the_name_that_players_see) {
         EXPECT_EQ(game.storage->get_client_by_guid("GUID-Trudy")->name, "Trudy") << step;
     }
     EXPECT_THAT(game.say(0, "!kick mallory"), Contains("clientkick 2"));
+
+    // The game removes blanks, but the player's own userinfo keeps them.
+    game.join(4, {.name = "Old Dan Cat", .guid = "GUID-Dan"});
+    for (const auto& [step, read_userinfo] : userinfo_readers) {
+        read_userinfo(game);
+        EXPECT_EQ(game.player(4).display_name(), "OldDanCat") << step;
+    }
+    EXPECT_EQ(game.storage->get_client_by_guid("GUID-Dan")->name, "OldDanCat");
+    EXPECT_THAT(game.say(0, "!kick olddan"), Contains("clientkick 4"));
+}
+
+TEST_F(Identity, has_the_name_that_the_player_took_last) {
+    game.play([](GameServer& server) { server.rename(1, "Lilith"); });
+    game.play([](GameServer& server) { server.change_map("ut4_abbey"); });
+    game.leave(1);
+    const Client eve = game.storage->get_client_by_guid("GUID-Eve").value();
+    EXPECT_EQ(eve.name, "Lilith");
+    EXPECT_EQ(game.storage->get_aliases(eve.id).size(), 2u);
+}
+
+TEST_F(Identity, can_be_missing) {
+    game.join(2, {.name = "Rico", .guid = "GUID-Rico", .has_guid = false});
+    for (const auto& [step, read_userinfo] : userinfo_readers) {
+        read_userinfo(game);
+        EXPECT_EQ(game.player(2).name, "Rico") << step;
+        EXPECT_EQ(game.player(2).guid, "") << step;
+    }
+    game.clients.disconnect("2");
+    synchronize(game.bot, standalone_wording);
+    EXPECT_EQ(game.player(2).name, "Rico") << "the bot has started after him";
+    EXPECT_THAT(game.server.kicked_guids(), IsEmpty());
+    EXPECT_THAT(game.server.commands("dumpuser"), IsEmpty());
+
+    game.play([](GameServer& server) {
+        server.change_userinfo(2, [](auto& rico) { rico.has_guid = true; });
+    });
+    EXPECT_EQ(game.player(2).guid, "GUID-Rico");
+
+    game.join(3, {.name = "Ana", .has_guid = false});
+    EXPECT_THAT(game.say(0, "!kick ana"), Contains("clientkick 3"));
 }
 
 TEST_F(Identity, cannot_be_spelled_out_with_chat_commands) {
@@ -149,7 +189,7 @@ TEST_F(Identity, cannot_crash_the_game_server) {
         });
     };
     for (const std::string& keys :
-         {"\\x\\" + oversized, "\\" + oversized + "\\x", "\\x\\\n\\x\\" + oversized}) {
+         {"\\x\\" + oversized, "\\" + oversized + "\\x", "\\password\\" + oversized}) {
         game.join(2, {.name = "Mallory", .forged_keys = keys});
         EXPECT_FALSE(game.server.player(2)) << keys;
         game.join(2, {.name = "Mallory"});
@@ -162,8 +202,23 @@ TEST_F(Identity, cannot_crash_the_game_server) {
         for (const auto& [step, read_userinfo] : userinfo_readers) read_userinfo(game);
         EXPECT_FALSE(game.server.player(2)) << keys;
     }
-    EXPECT_EQ(game.server.crashes(), 0);
     EXPECT_THAT(game.server.slots(), ElementsAre(0, 1));
+
+    // A line feed hides what follows from the log.
+    game.join(2, {.name = "Mallory", .forged_keys = "\\x\\\n\\x\\" + oversized});
+    for (const auto& [step, read_userinfo] : userinfo_readers) read_userinfo(game);
+    EXPECT_EQ(game.server.crashes(), 0);
+}
+
+// So much userinfo leaves the server no space for the address.
+TEST_F(Identity, cannot_be_hidden_with_a_long_userinfo) {
+    store_ban("GUID-Eve");
+    game.leave(1);
+    game.join(1, {.name = "Eve", .has_userinfo = false});
+    Poller poller(game.bot, [](const Event&) {});
+    for (int tick : {1, 2}) poller.tick(tick);
+    game.rcon.flush(Priority::poll, std::chrono::seconds(30));
+    EXPECT_THAT(game.server.kicked_guids(), ElementsAre("GUID-Eve"));
 }
 
 // The game cuts the line inside the GUID.
@@ -230,6 +285,11 @@ TEST_F(Penalties, from_the_web_hit_players_whose_rows_a_name_hides_or_forges) {
         for (const int slot : {1, 2, 3}) game.bot.confirming().kick(game.player(slot), "");
     });
     EXPECT_THAT(game.server.slots(), ElementsAre(0));
+
+    game.play([](GameServer& server) {
+        server.join(1, {.name = "One of the game's own bots", .ip = "bot", .has_guid = false});
+    });
+    EXPECT_EQ(game.bot.confirming().kick(game.player(1), ""), Delivery::answered);
 }
 
 TEST_F(Penalties, for_a_joining_banned_player_spare_the_next_occupant) {

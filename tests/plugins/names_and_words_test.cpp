@@ -74,9 +74,9 @@ TEST_F(Censor, logs_skipped_patterns) {
 TEST(BannedNames, are_refused_whatever_their_colours) {
     BotGame game{{{.name = "censorurt"}}};
     // Kicked once, although the account causes a second "EVT_CLIENT_AUTH".
-    EXPECT_THAT(game.join(3, {.name = "The ^1N^2a^3zi", .auth = "nazi"}),
+    EXPECT_THAT(game.join(3, {.name = "The-^1N^2a^3zi", .auth = "nazi"}),
                 ElementsAre("clientkick 3"));
-    EXPECT_THAT(game.penalties("The ^1N^2a^3zi"),
+    EXPECT_THAT(game.penalties("The-^1N^2a^3zi"),
                 ElementsAre(R"(Kick by censorurt: Offensive player name (matched (?i)\bnazi\b))"));
     EXPECT_THAT(game.join(3, "Nazira"), IsEmpty());
     EXPECT_THAT(rename(game, 3, "Adolf"), ElementsAre("clientkick 3"));

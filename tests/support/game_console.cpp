@@ -195,9 +195,10 @@ std::string GameServer::status() const {
     for (const auto& [slot, player] : players_) {
         const std::string address =
             player.ip == "bot" ? player.ip : fmt::format("{}:{}", player.ip, player.port);
-        text += fmt::format("{:3} {:5} {:>4} {:15} {:7} {:21} {:5} {:5}\n", slot, player.score,
-                            player.loading ? "CNCT" : std::to_string(player.ping),
-                            player.name + "^7", 0, address, 1234, 25000);
+        text +=
+            fmt::format("{:3} {:5} {:>4} {:15} {:7} {:21} {:5} {:5}\n", slot, player.score,
+                        player.loading ? "CNCT" : std::to_string(player.ping),
+                        (player.has_userinfo ? player.name : "") + "^7", 0, address, 1234, 25000);
     }
     return text + "\n";
 }
@@ -225,7 +226,7 @@ std::string GameServer::player_teams() const {
         fmt::format("Map: {}\nPlayers: {}\n", cvars_.find("mapname")->second, players_.size());
     for (const auto& [slot, player] : players_) {
         text +=
-            fmt::format("{}:{} TEAM:{} KILLS:{} PING:{} IP:{}:{}\n", slot, player.name,
+            fmt::format("{}:{} TEAM:{} KILLS:{} PING:{} IP:{}:{}\n", slot, player.shown_name(),
                         team_word(player.team), player.score, player.ping, player.ip, player.port);
     }
     return text;

@@ -77,9 +77,25 @@ void enable_time_stamps(int socket, const SocketAddress& own) {
 }  // namespace
 
 std::string GamePlayer::userinfo() const {
-    const std::string address = ip == "bot" ? "" : fmt::format("\\ip\\{}:{}", ip, port);
-    return fmt::format(R"({}{}\name\{}\gear\{}\cg_rgb\{}\authl\{}\cl_guid\{})", address,
-                       forged_keys, name, gear, armband, auth, guid);
+    const bool has_address = ip != "bot" && has_userinfo;
+    std::string text = has_address ? fmt::format("\\ip\\{}:{}", ip, port) : "";
+    text += forged_keys;
+    const std::pair<std::string_view, std::string_view> pairs[] = {
+        {"name", name},
+        {"gear", gear},
+        {"cg_rgb", armband},
+        {"authl", auth},
+        {"cl_guid", has_guid ? std::string_view(guid) : ""}};
+    for (const auto& [key, value] : pairs) {
+        if (!value.empty()) text += fmt::format("\\{}\\{}", key, value);
+    }
+    return text;
+}
+
+std::string GamePlayer::shown_name() const {
+    std::string shown = name;
+    std::erase(shown, ' ');
+    return shown;
 }
 
 GameServer::GameServer(GameServerOptions options) : options_(std::move(options)) {
@@ -157,21 +173,29 @@ void GameServer::log_userinfo(int slot) {
 
 void GameServer::log_userinfo_changed(int slot) {
     const GamePlayer& player = players_.at(slot);
-    log_line(fmt::format("ClientUserinfoChanged: {} n\\{}\\t\\{}\\r\\2\\tl\\0", slot, player.name,
-                         team_number(player.team)));
+    log_line(fmt::format("ClientUserinfoChanged: {} n\\{}\\t\\{}\\r\\2\\tl\\0", slot,
+                         player.shown_name(), team_number(player.team)));
 }
 
-void GameServer::log_connection(int slot) {
-    const GamePlayer& player = players_.at(slot);
+void GameServer::log_connect(int slot) {
     log_line(fmt::format("ClientConnect: {}", slot));
+    log_userinfo(slot);
+    log_userinfo_changed(slot);
+}
+
+// What follows when the player has loaded the map.
+void GameServer::log_begin(int slot) {
+    const GamePlayer& player = players_.at(slot);
     if (player.has_userinfo) {
-        log_userinfo(slot);
-        log_userinfo_changed(slot);
+        const bool has_account = !player.auth.empty();
+        log_line(fmt::format("AccountValidated: {} - {} - {} - \"{}\"", slot, player.auth,
+                             has_account ? -1 : 0, has_account ? "" : "0"));
+        for (int i = 0; i < 2; ++i) {
+            log_userinfo(slot);
+            log_userinfo_changed(slot);
+        }
     } else {
         log_line(fmt::format("ClientDisconnect: {}", slot));
-    }
-    if (!player.auth.empty()) {
-        log_line(fmt::format("AccountValidated: {} - {} - {} - 6", slot, player.name, player.auth));
     }
     log_line(fmt::format("ClientBegin: {}", slot));
 }
@@ -190,8 +214,9 @@ void GameServer::load_map(std::string map) {
     // A map start reconnects every player.
     for (auto& [slot, player] : players_) {
         player.score = 0;
-        log_connection(slot);
+        log_connect(slot);
     }
+    for (const auto& [slot, player] : players_) log_begin(slot);
 }
 
 std::string GameServer::next_map() {
@@ -212,7 +237,9 @@ void GameServer::join(int slot, GamePlayer player) {
     std::lock_guard lock(mutex_);
     if (player.port == 0) player.port = next_port_++;
     players_.insert_or_assign(slot, std::move(player));
-    log_connection(slot);
+    log_line(fmt::format("Session data initialised for client on slot {} at 148095", slot));
+    log_connect(slot);
+    log_begin(slot);
 }
 
 void GameServer::leave(int slot) {
@@ -227,13 +254,14 @@ void GameServer::with_player(int slot, const std::function<void(GamePlayer&)>& a
 
 void GameServer::say(int slot, std::string_view text) {
     with_player(slot, [&](const GamePlayer& player) {
-        if (!player.muted) log_line(fmt::format("say: {} {}: {}", slot, player.name, text));
+        if (!player.muted) log_line(fmt::format("say: {} {}: {}", slot, player.shown_name(), text));
     });
 }
 
 void GameServer::say_team(int slot, std::string_view text) {
     with_player(slot, [&](const GamePlayer& player) {
-        if (!player.muted) log_line(fmt::format("sayteam: {} {}: {}", slot, player.name, text));
+        if (!player.muted)
+            log_line(fmt::format("sayteam: {} {}: {}", slot, player.shown_name(), text));
     });
 }
 

@@ -37,11 +37,14 @@ struct GamePlayer {
     bool loading = false;  // "status" shows CNCT as the ping
     // Userinfo that a modified client puts before its other keys, such as "\\authl\\boss".
     std::string forged_keys = {};
+    // False: the client sends no "cl_guid", as honest ones do at random.
+    bool has_guid = true;
     // False: the client's own keys left the server no space for its "ip" key. The player is logged
     // as disconnected, but plays on with an empty userinfo.
     bool has_userinfo = true;
 
     std::string userinfo() const;
+    std::string shown_name() const;  // the game removes blanks
 };
 
 struct GameServerOptions {
@@ -176,7 +179,8 @@ private:
     GamePlayer* find(int slot);
     void with_player(int slot, const std::function<void(GamePlayer&)>& action);
     void remove(int slot);
-    void log_connection(int slot);
+    void log_connect(int slot);
+    void log_begin(int slot);
     void log_userinfo(int slot);
     void log_userinfo_changed(int slot);
     void log_line(std::string_view line);

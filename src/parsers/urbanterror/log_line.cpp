@@ -59,11 +59,13 @@ EventData hit(const Groups& groups) {
                 std::string(hit_location_name(parse_number<std::uint32_t>(groups[3])))};
 }
 
-// Events reach every web user, so a server or reserved-slot password is masked.
+// Events reach every web user, so a server or reserved-slot password is masked. An oversized value
+// is none, and must stay recognizable.
 EventData info_pairs(const Groups& groups) {
     InfoPairs pairs = parse_info_string(groups.back());
     for (auto& [key, value] : pairs) {
-        if (equal_ignoring_ascii_case(key, "password")) value = "***";
+        const bool is_password = equal_ignoring_ascii_case(key, "password");
+        if (is_password && value.size() <= max_userinfo_text) value = "***";
     }
     return Text{Json(pairs).dump()};
 }
@@ -132,9 +134,8 @@ constexpr LogLineRule rules[] = {
     {R"(^ClientBegin:\s+(\d+)$)", "EVT_CLIENT_JOIN", 1},
     {R"(^ClientDisconnect:\s+(\d+)$)", "EVT_CLIENT_DISCONNECT", 1},
     {R"re(^Callvote:\s+(\d+)\s+-\s+"(.*)"$)re", "EVT_CLIENT_CALLVOTE", 1, 0, last_group},
-    // Slot, name, account and notoriety (may be empty). The name may contain hyphens, so the
-    // account is matched from the right; otherwise a crafted name could claim another account.
-    {R"(^AccountValidated:\s+(\d+)\s+-\s+.+\s+-\s+(.+?)\s+-(?:\s.*)?$)", "EVT_CLIENT_AUTH", 1, 0,
+    // Slot, account, a number and a notoriety. A player without an account has none here either.
+    {R"re(^AccountValidated:\s+(\d+) - (\S+) - -?\d+ - ".*"$)re", "EVT_CLIENT_AUTH", 1, 0,
      last_group},
     {R"(^AccountRejected:\s+(\d+)\s+-\s+.+?\s+-\s+(.+)$)", ""},
     {R"(^InitRound:)", "EVT_GAME_ROUND_START"},

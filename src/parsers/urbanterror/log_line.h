@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <string_view>
@@ -16,6 +17,9 @@ namespace qv {
 // numbers.
 std::string_view weapon_name(std::optional<std::uint32_t> number);
 std::string_view hit_location_name(std::optional<std::uint32_t> number);
+
+// No unmodified client sends a longer userinfo key or value. "dumpuser" copies each into 512 bytes.
+inline constexpr std::size_t max_userinfo_text = 400;
 
 // The pairs of an info string such as `\name\Rico\ip\10.0.0.5:27960`, in order and with duplicates.
 // A trailing key without a value is dropped. The views point into `text`.

@@ -6,13 +6,12 @@
 
 #include "base/pattern.h"
 #include "base/text.h"
+#include "parsers/urbanterror/log_line.h"
 
 namespace qv {
 
 namespace {
 
-// "dumpuser" copies each key and value into 512 bytes. No unmodified client sends one this long.
-constexpr std::size_t max_userinfo_text = 400;
 constexpr std::size_t min_truncated_userinfo = 900;
 
 struct Entry {
@@ -38,6 +37,11 @@ bool has_name_key(std::string_view line) {
     return !parts.empty() && is_name_key(parts.front());
 }
 
+std::string without_blanks(std::string text) {
+    std::erase(text, ' ');
+    return text;
+}
+
 }  // namespace
 
 std::string StatusPlayer::ip() const {
@@ -45,12 +49,13 @@ std::string StatusPlayer::ip() const {
 }
 
 std::string StatusPlayer::player_name() const {
-    return name.ends_with("^7") ? name.substr(0, name.size() - 2) : name;
+    // The server appends a colour code.
+    return without_blanks(name.ends_with("^7") ? name.substr(0, name.size() - 2) : name);
 }
 
 bool is_same_player(const StatusPlayer& row, const Client& player) {
     return row.address == player.address ||
-           (row.ip() == player.ip && row.player_name() == trim(player.name));
+           (ip_address(row.ip()) == player.ip && row.player_name() == player.name);
 }
 
 bool has_status_header(std::string_view reply) {
@@ -109,6 +114,7 @@ PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs) {
         if (field == std::end(fields)) continue;
         if (seen.insert(field->key).second || !field->first_counts) player.*field->member = value;
     }
+    player.name = without_blanks(std::move(player.name));
     player.ip = player.address.substr(0, player.address.find(':'));
     return player;
 }
@@ -119,21 +125,10 @@ bool is_truncated(const UserInfo& pairs) {
     return size >= min_truncated_userinfo;
 }
 
-UserinfoProblem find_problem(const UserInfo& pairs) {
-    const auto is_oversized = [](const auto& pair) {
+bool is_oversized(const UserInfo& pairs) {
+    return std::ranges::any_of(pairs, [](const auto& pair) {
         return std::max(pair.first.size(), pair.second.size()) > max_userinfo_text;
-    };
-    if (std::ranges::any_of(pairs, is_oversized)) return UserinfoProblem::oversized;
-    // A line feed in a value ends the line, and can hide an oversized value behind it. The game's
-    // own bots have neither address nor GUID.
-    const PlayerInfo info = read_player_info("", pairs);
-    const bool lacks_guid = !info.ip.empty() && info.guid.empty() && !is_truncated(pairs);
-    return lacks_guid ? UserinfoProblem::no_guid : UserinfoProblem::none;
-}
-
-bool has_empty_userinfo(std::string_view reply) {
-    const std::vector<std::string_view> found = words(reply);
-    return found.size() == 2 && found[0] == "userinfo";  // the heading and its underline
+    });
 }
 
 UserInfo read_userinfo(const Event& event) {

@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "core/event.h"
-#include "core/slot_tracker.h"
 #include "model/client.h"
 
 // Parsers for the game server's RCON replies. They never fail: unrecognised lines are skipped.
@@ -24,7 +23,7 @@ struct StatusPlayer {
     std::string address;  // with its port, or the word "bot"
 
     std::string ip() const;           // the address without its port
-    std::string player_name() const;  // without the colour code that the server appends
+    std::string player_name() const;  // as PlayerInfo has it
 };
 // Whether the row shows that player. A router can give them another port, and they can take another
 // name, but not both at once.
@@ -37,8 +36,8 @@ bool has_status_header(std::string_view reply);
 // The reply to "dumpuser". Missing values are empty. Of a repeated "ip", "cl_guid" or "authl" key
 // the first counts: a player can append keys of their own.
 struct PlayerInfo {
-    std::string cid;  // the queried slot
-    std::string name = {};
+    std::string cid;        // the queried slot
+    std::string name = {};  // without blanks: the game removes them
     std::string guid = {};
     std::string address = {};  // with port
     std::string ip = {};       // without port
@@ -57,9 +56,8 @@ using UserInfo = std::vector<std::pair<std::string, std::string>>;
 PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs);
 // Whether the game may have cut the line, as it does at about 1,000 characters.
 bool is_truncated(const UserInfo& pairs);
-UserinfoProblem find_problem(const UserInfo& pairs);
-// Whether a reply to "dumpuser" says that the slot is taken, but lists nothing.
-bool has_empty_userinfo(std::string_view reply);
+// Whether a "dumpuser" for the player would crash the game server.
+bool is_oversized(const UserInfo& pairs);
 // The pairs of an "EVT_CLIENT_INFO_CHANGE"; empty when its data has another form.
 UserInfo read_userinfo(const Event& event);
 

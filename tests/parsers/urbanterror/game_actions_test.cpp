@@ -62,7 +62,7 @@ TEST_F(GameActions, read_map_and_players) {
     EXPECT_EQ(game.get_map(), "ut4_casa");
     EXPECT_THAT(game.get_player_list(), ElementsAre("0", "11"));
     const PlayerInfo rico = game.dumpuser("11");
-    EXPECT_EQ(rico.name, "Rico the Great");
+    EXPECT_EQ(rico.name, "RicotheGreat");
     EXPECT_EQ(rico.authl, "rico");
     EXPECT_EQ(rico.ip, "10.0.0.12");
     EXPECT_EQ(rico.cg_rgb, "255 0 0");

@@ -94,12 +94,8 @@ INSTANTIATE_TEST_SUITE_P(
              R"(EVT_CLIENT_INFO_CHANGE 3 - Text("[[\"password\",\"***\"],[\"name\",\"Rico\"]]"))"},
         Case{R"(ClientUserinfoChanged: 3 n\Rico\t\1)",
              R"(EVT_CLIENT_INFO_CHANGE 3 - Text("[[\"n\",\"Rico\"],[\"t\",\"1\"]]"))"},
-        Case{"AccountValidated: 3 - Rico - rico77 - 6", R"(EVT_CLIENT_AUTH 3 - Text("rico77"))"},
-        // A name crafted to claim another player's account.
-        Case{"AccountValidated: 3 - x - owner - 9 - rico77 - 6",
-             R"(EVT_CLIENT_AUTH 3 - Text("rico77"))"},
-        Case{"AccountValidated: 3 - x - owner - rico77 - ",
-             R"(EVT_CLIENT_AUTH 3 - Text("rico77"))"},
+        Case{R"(AccountValidated: 3 - rico77 - -1 - "")", R"(EVT_CLIENT_AUTH 3 - Text("rico77"))"},
+        Case{R"(AccountValidated: 3 -  - 0 - "0")", "unrecognized"},
         Case{"AccountRejected: 3 - Rico - no account", "ignored"}));
 
 INSTANTIATE_TEST_SUITE_P(

@@ -47,7 +47,7 @@ TEST(PlayerInfoReply, ignores_identity_keys_that_the_player_appended) {
                                                "team blue\nt 1\nauthl\ngear GLAORWA\n");
     EXPECT_EQ(player.cid, "3");
     EXPECT_EQ(player.ip, "10.0.0.5");
-    EXPECT_EQ(player.name, "New  Name");
+    EXPECT_EQ(player.name, "NewName");
     EXPECT_EQ(player.guid, "ABC");
     EXPECT_EQ(player.team, "blue");
     EXPECT_EQ(player.authl, "");
@@ -60,14 +60,6 @@ TEST(PlayerInfoReply, has_no_name_when_the_key_is_repeated) {
         const PlayerInfo player = read_player_info("3", reply);
         EXPECT_TRUE(player.is_name_ambiguous) << reply;
         EXPECT_EQ(player.name, "") << reply;
-    }
-}
-
-TEST(PlayerInfoReply, has_an_empty_userinfo_only_when_it_has_nothing_below_its_heading) {
-    EXPECT_TRUE(has_empty_userinfo("userinfo\n--------\n"));
-    for (const char* reply :
-         {"", "Player 3 is not on the server\n", "userinfo\n--------\nname\n"}) {
-        EXPECT_FALSE(has_empty_userinfo(reply)) << reply;
     }
 }
 

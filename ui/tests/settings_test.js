@@ -71,7 +71,7 @@ test('a server.cfg is opened, fixed and saved with its comments and line ends', 
   const path = join(fixture.game.directory, 'server.cfg');
   writeFileSync(
     path,
-    '// My server\r\nSeta\tG_LogSync  0 // "0" buffers\r\nset g_log "games.log"\r\n',
+    '// My server\r\nSeta\tG_LogSync  0 // "0" buffers\r\nset g_log "games.log"\r\nmap ut4_casa',
   );
   const page = await fixture.open(t, '/settings/server');
   await field(page, 'server.cfg').fill(join(fixture.game.directory, 'unknown.cfg'));
@@ -84,11 +84,13 @@ test('a server.cfg is opened, fixed and saved with its comments and line ends', 
   await link(page, 'server.cfg').click();
   await checkAppearance(page, 'settings server.cfg');
   await button(page, 'Fix g_logsync').click();
+  await button(page, 'Fix sv_strictAuth').click();
   await button(page, 'Save').click();
   await see(row(page, 'g_logsync'), /^OK$/);
   assert.equal(
     readFileSync(path, 'utf8'),
-    '// My server\r\nSeta\tG_LogSync  "1" // "0" buffers\r\nset g_log "games.log"\r\n',
+    'set sv_strictAuth "1"\r\n' +
+      '// My server\r\nSeta\tG_LogSync  "1" // "0" buffers\r\nset g_log "games.log"\r\nmap ut4_casa',
   );
 });
 

@@ -13,7 +13,8 @@ import { Badge, Empty, Query } from '../../components/states';
 import { confirmDiscard } from '../../components/unsaved_changes';
 import { ConfigChecks } from './config_checks';
 
-// Replaces the value in every line that sets the variable, or appends such a line.
+// Replaces the value in every line that sets the variable. A missing line becomes the first: the file
+// often ends by loading a map, which has to find the value.
 function withSetting(contents: string, key: string, value: string): string {
   const quoted = '"[^"\\n]*"?';
   const upToComment = '(?:[ \\t]*(?!//)\\S)+';
@@ -22,8 +23,7 @@ function withSetting(contents: string, key: string, value: string): string {
     'gim',
   );
   if (line.test(contents)) return contents.replace(line, (_, start) => `${start}"${value}"`);
-  const separator = contents === '' || contents.endsWith('\n') ? '' : '\n';
-  return `${contents}${separator}set ${key} "${value}"\n`;
+  return `set ${key} "${value}"\n${contents}`;
 }
 
 // The checks and the editor for the server's configuration file, or the one in the `path` parameter.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/file.h"
 #include "base/text.h"
 
 namespace qv::gamefiles {
@@ -62,7 +63,11 @@ std::optional<std::uint16_t> ServerCfg::net_port() const {
 std::optional<std::string> ServerCfg::game_log(const std::filesystem::path& cfg_path) const {
     const std::string log = value("g_log").value_or("");
     if (log.empty()) return std::nullopt;
-    return repair_utf8((cfg_path.parent_path() / log).string());
+    const std::filesystem::path path = cfg_path.parent_path() / log;
+    const std::filesystem::path in_home = expand_home("~/.q3a/q3ut4") / log;
+    std::error_code ignored;
+    const bool is_in_home = !exists(path, ignored) && exists(in_home, ignored);
+    return repair_utf8((is_in_home ? in_home : path).string());
 }
 
 ServerCfg parse_server_cfg(std::string_view text) {

@@ -24,12 +24,11 @@ struct ServerCfg {
     std::string rcon_password() const;
     // `net_port`; nullopt when it is not set or not a port number.
     std::optional<std::uint16_t> net_port() const;
-    // `g_log`, a relative one joined to the directory of `cfg_path`; nullopt when unset or empty.
+    // `g_log`; nullopt when unset or empty. A relative one is joined to the directory of
+    // `cfg_path`, or to "~/.q3a/q3ut4", where the game writes by default, if the file exists only
+    // there.
     std::optional<std::string> game_log(const std::filesystem::path& cfg_path) const;
 };
-
-// The port of a game server whose configuration names none.
-inline constexpr std::uint16_t default_game_port = 27960;
 
 // `set`, `seta`, `sets` and `setu`, in any case, set a variable. As in the game, a quoted value
 // ends at its closing quote and an unquoted one at "//".

@@ -126,10 +126,16 @@ TEST_F(FirstRunSetup, reads_game_files_in_the_home_directory) {
     EXPECT_EQ(analysis["settings"], (Json{{"game_log", game / "games.log"},
                                           {"gametype", nullptr},
                                           {"hostname", nullptr},
-                                          {"port", 27960},
+                                          {"port", nullptr},
                                           {"rcon_password", "pw"}}));
     EXPECT_EQ(analysis["checks"].size(), 5U);
     EXPECT_EQ(analysis["all_settings"].size(), 2U);
+
+    const fs::path default_log = home_ / ".q3a/q3ut4/games.log";
+    fs::create_directories(default_log.parent_path());
+    replace_file(default_log, "");
+    EXPECT_EQ(body_of(post("analyze-cfg", {{"path", game / "server.cfg"}}))["settings"]["game_log"],
+              default_log.string());
 }
 
 TEST_F(FirstRunSetup, refuses_paths_outside_the_home_directory) {

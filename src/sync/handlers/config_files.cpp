@@ -86,7 +86,7 @@ response::ParsedConfig handle(const request::ParseConfigFile& request, HandlerCo
     log::info("Parsed config file",
               {{"path", request.path}, {"settings_count", cfg.settings.size()}});
     return {.settings = {.address = "",
-                         .port = cfg.net_port().value_or(gamefiles::default_game_port),
+                         .port = cfg.net_port().value_or(0),  // 0: not set
                          .rcon_password = cfg.rcon_password(),
                          .game_log = cfg.game_log(request.path),
                          .server_cfg_path = request.path},

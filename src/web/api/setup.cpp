@@ -211,7 +211,7 @@ Response setup_analyze_cfg(const Call& call) {
     log::info("Setup: analyzed config file",
               {{"path", *requested}, {"settings_count", cfg.settings.size()}});
     const Json settings = {{"rcon_password", cfg.rcon_password()},
-                           {"port", cfg.net_port().value_or(gamefiles::default_game_port)},
+                           {"port", or_null(cfg.net_port())},
                            {"game_log", or_null(cfg.game_log(file))},
                            {"hostname", or_null(cfg.value("sv_hostname"))},
                            {"gametype", or_null(cfg.value("g_gametype"))}};

@@ -157,6 +157,13 @@ TEST_F(Requests, save_find_and_parse_a_config_file) {
     EXPECT_EQ(ask<response::DirectoryListing>(request::BrowseFiles{"~"}).entries.at(0).name,
               "game");
 
+    fs::create_directories(home_ / ".q3a/q3ut4");
+    replace_file(home_ / ".q3a/q3ut4/default.log", "");
+    replace_file(path, "set g_log default.log");
+    const auto incomplete = ask<response::ParsedConfig>(request::ParseConfigFile{path}).settings;
+    EXPECT_EQ(incomplete.port, 0);
+    EXPECT_EQ(incomplete.game_log, home_ / ".q3a/q3ut4/default.log");
+
     configure("server_cfg_path = '/missing.cfg'");
     EXPECT_THAT(error(request::GetServerCfg{}),
                 StartsWith("Configured server_cfg_path /missing.cfg is not readable: "));

@@ -14,7 +14,7 @@ import { ConfigChecks } from '../settings/config_checks';
 import { NewPasswordFields, checkedPassword } from './new_password';
 
 interface Analysis {
-  settings: { rcon_password: string; port: number; game_log: string | null };
+  settings: { rcon_password: string; port: number | null; game_log: string | null };
   checks: ConfigCheck[];
 }
 
@@ -71,7 +71,7 @@ function GameServerFields() {
 
   const readFile = async () => {
     const { settings, checks } = await api.post<Analysis>('/setup/analyze-cfg', { path });
-    form.setValue('server_port', settings.port);
+    if (settings.port) form.setValue('server_port', settings.port);
     form.setValue('rcon_password', settings.rcon_password);
     form.setValue('game_log', settings.game_log ?? '');
     setChecks(checks);

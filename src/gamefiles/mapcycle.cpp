@@ -1,5 +1,7 @@
 #include "gamefiles/mapcycle.h"
 
+#include <algorithm>
+
 #include "base/error.h"
 #include "base/text.h"
 #include "core/bot_context.h"
@@ -9,6 +11,73 @@
 #include "rcon/variables.h"
 
 namespace qv::gamefiles {
+namespace {
+
+struct CycleEntry {
+    std::string_view map;
+    std::string settings = {};  // all text from the name to the closing brace
+    bool stays = false;
+};
+
+// The position of the first of `characters` outside quotes and comments, from `position` on; the
+// text's size when there is none.
+std::size_t find_unquoted(std::string_view text, std::string_view characters,
+                          std::size_t position) {
+    bool in_quotes = false;
+    bool in_comment = false;
+    for (; position < text.size(); ++position) {
+        const char c = text[position];
+        if (c == '\n') in_quotes = in_comment = false;
+        if (c == '"' && !in_comment) in_quotes = !in_quotes;
+        if (in_quotes) continue;
+        if (c == '#' || text.substr(position, 2) == "//") in_comment = true;
+        if (!in_comment && characters.find(c) != characters.npos) break;
+    }
+    return position;
+}
+
+std::vector<CycleEntry> parse_entries(std::string_view text) {
+    std::vector<CycleEntry> entries;
+    std::size_t name_end = 0;
+    for (std::size_t start = 0; start < text.size(); ++start) {
+        const std::size_t end = find_unquoted(text, "\n{", start);
+        const auto parts = words(text.substr(start, end - start));
+        if (!parts.empty() && !parts[0].starts_with("//") && parts[0].find_first_of("#}") != 0) {
+            entries.push_back({parts[0]});
+            name_end = parts[0].data() + parts[0].size() - text.data();
+        }
+        start = end;
+        if (end == text.size() || text[end] != '{') continue;
+        start = find_unquoted(text, "}", end);
+        if (entries.empty()) continue;
+        entries.back().settings = text.substr(name_end, start + 1 - name_end);
+        if (start == text.size()) entries.back().settings += "\n}";
+    }
+    return entries;
+}
+
+// Marks the entries that the new list keeps. It has only names: of several entries for one map, the
+// one that follows the previous match is taken to stay.
+void mark_staying(std::vector<CycleEntry>& entries, const std::vector<std::string>& maps) {
+    auto next = entries.begin();
+    for (const std::string& map : maps) {
+        const auto matches = [&](const CycleEntry& entry) {
+            return entry.map == map && !entry.stays;
+        };
+        auto entry = std::find_if(next, entries.end(), matches);
+        if (entry == entries.end()) entry = std::ranges::find_if(entries, matches);
+        if (entry == entries.end()) continue;
+        entry->stays = true;
+        next = entry + 1;
+    }
+}
+
+bool is_missing(const std::filesystem::path& path) {
+    std::error_code ignored;
+    return status(path, ignored).type() == std::filesystem::file_type::not_found;
+}
+
+}  // namespace
 
 std::string get_mapcycle_filename(std::string_view reply, const std::filesystem::path& game_dir) {
     const std::filesystem::path name = read_cvar_value(reply).value_or("");
@@ -37,13 +106,7 @@ std::filesystem::path checked_mapcycle_path(const std::filesystem::path& game_di
 
 std::vector<std::string> parse_mapcycle(std::string_view text) {
     std::vector<std::string> maps;
-    for (const std::string_view line : lines(text)) {
-        const std::vector<std::string_view> parts = words(line);
-        if (parts.empty()) continue;
-        const std::string_view first = parts.front();
-        if (first.starts_with("//") || first.find_first_of("#{}") == 0) continue;
-        maps.emplace_back(first);
-    }
+    for (const CycleEntry& entry : parse_entries(text)) maps.emplace_back(entry.map);
     return maps;
 }
 
@@ -53,8 +116,23 @@ void check_map_names(const std::vector<std::string>& maps) {
     }
 }
 
+std::string read_mapcycle(const std::filesystem::path& path) {
+    return is_missing(path) ? "" : read_game_file(path);
+}
+
 void write_mapcycle(const std::filesystem::path& path, const std::vector<std::string>& maps) {
-    write_game_file(path, join(maps, "\n") + "\n");
+    const std::string old_text = replace_all(read_mapcycle(path), "\r\n", "\n");
+    std::vector<CycleEntry> entries = parse_entries(old_text);
+    mark_staying(entries, maps);
+    std::vector<std::string> written = maps;
+    for (std::string& map : written) {
+        const auto entry = std::ranges::find_if(
+            entries, [&](const CycleEntry& old) { return old.stays && old.map == map; });
+        if (entry == entries.end()) continue;
+        map += entry->settings;
+        entry->stays = false;
+    }
+    write_game_file(path, join(written, "\n") + "\n");
 }
 
 }  // namespace qv::gamefiles

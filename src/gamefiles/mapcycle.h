@@ -9,7 +9,8 @@ namespace qv {
 struct BotContext;
 }
 
-// The map cycle file: the maps that the game server plays in turn, one per line.
+// The map cycle file: the maps that the game server plays in turn, one per line. A map may be
+// followed by its settings in braces.
 namespace qv::gamefiles {
 
 inline constexpr std::string_view default_mapcycle_name = "mapcycle.txt";
@@ -26,14 +27,18 @@ std::string resolve_mapcycle_name(const BotContext& bot, const std::filesystem::
 std::filesystem::path checked_mapcycle_path(const std::filesystem::path& game_dir,
                                             std::string_view name);
 
-// The first word of each line, except for comments and lines that begin with a brace.
+// The text of the file; empty when it does not exist. Throws Error as read_game_file() does.
+std::string read_mapcycle(const std::filesystem::path& path);
+
+// The first word of each line, without comments and the settings in braces.
 std::vector<std::string> parse_mapcycle(std::string_view text);
 
 // Throws Error "Invalid map name: {}" for the first name that is_map_name() refuses.
 void check_map_names(const std::vector<std::string>& maps);
 
-// Creates or replaces the file, with names that passed check_map_names(). Throws Error as
-// write_game_file() does.
+// Creates or replaces the file, with names that passed check_map_names(). A map that stays keeps
+// its settings; comments elsewhere are removed. Throws Error when the old file cannot be read or
+// replaced.
 void write_mapcycle(const std::filesystem::path& path, const std::vector<std::string>& maps);
 
 }  // namespace qv::gamefiles

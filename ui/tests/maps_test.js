@@ -40,7 +40,8 @@ test('installed maps are scanned and played', async (t) => {
 });
 
 test('the cycle is edited, and a missing map is imported from the repository', async (t) => {
-  writeFileSync(cyclePath(), 'ut4_casa\nut4_turnpike\nut4_abbey\n');
+  const settings = '{\n  g_gametype "3"\n}\n';
+  writeFileSync(cyclePath(), `ut4_casa\n${settings}ut4_turnpike\n${settings}ut4_abbey\n`);
   const page = await fixture.open(t, '/maps/repository');
   await button(page, 'Refresh').click();
   await row(page, 'ut4_orbital.pk3').waitFor();
@@ -61,7 +62,7 @@ test('the cycle is edited, and a missing map is imported from the repository', a
 
   await button(page, 'Save').click();
   await see(page, 'The map cycle was saved.');
-  assert.equal(readFileSync(cyclePath(), 'utf8'), 'ut4_abbey\nut4_casa\nut4_orbital\n');
+  assert.equal(readFileSync(cyclePath(), 'utf8'), `ut4_abbey\nut4_casa\n${settings}ut4_orbital\n`);
 });
 
 test('settings of a map are created, changed and deleted', async (t) => {

@@ -34,18 +34,13 @@ CycleFile find_cycle_file(const AppState& app) {
     return file;
 }
 
-// A missing file is an empty cycle. An unreadable one is not: the editor would save over it.
-std::string read_cycle(const fs::path& path) {
-    std::error_code ignored;
-    if (fs::status(path, ignored).type() == fs::file_type::not_found) return {};
-    return or_fail(500,
-                   "Failed to read mapcycle: ", [&] { return gamefiles::read_game_file(path); });
-}
-
 Response get_mapcycle(const Call& call) {
     const auto permit = rcon_wait_permit(call);
     const CycleFile file = find_cycle_file(call.app);
-    const std::string text = file.path ? read_cycle(*file.path) : "";
+    // An unreadable file is no empty cycle: the editor would save over it.
+    const std::string text = or_fail(500, "Failed to read mapcycle: ", [&] {
+        return file.path ? gamefiles::read_mapcycle(*file.path) : "";
+    });
     return json(
         {{"cycle_name", file.name}, {"maps", gamefiles::parse_mapcycle(text)}, {"raw", text}});
 }

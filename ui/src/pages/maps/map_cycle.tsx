@@ -31,17 +31,12 @@ export function MapCycle() {
               onSubmit={(values) => source.saveMapCycle(values.maps.map((map) => map.name))}
               success="The map cycle was saved."
             >
-              {/[{#]|\/\//.test(raw ?? '') && (
-                <Notice tone="warning">
-                  The file has comments or per-map blocks. Saving keeps only the list below, in
-                  which the settings of a block appear as if they were maps.
-                </Notice>
+              {/#|\/\//.test(raw ?? '') && (
+                <Notice tone="warning">The file has comments. Saving removes them.</Notice>
               )}
               <CycleEditor />
               {raw === undefined && (
-                <small className="quiet">
-                  Saving writes only these names. Comments and per-map blocks in the file are lost.
-                </small>
+                <small className="quiet">Saving removes comments from the file.</small>
               )}
             </Form>
           ) : (

@@ -11,10 +11,8 @@
 #include "base/random.h"
 #include "base/temporary_file.h"
 #include "base/text.h"
-#include "core/bot_context.h"
 #include "gamefiles/paths.h"
 #include "net/http_client.h"
-#include "rcon/variables.h"
 
 namespace qv::gamefiles {
 namespace {
@@ -69,13 +67,6 @@ void check_response(const net::HttpResponse& response, std::uint64_t size_limit)
     }
 }
 
-// Empty when the game server does not report a value.
-std::string path_variable(const BotContext& bot, std::string_view name) try {
-    return std::string(trim(read_cvar_value(bot.get_cvar(name)).value_or("")));
-} catch (const Error&) {
-    return {};
-}
-
 std::vector<fs::path> candidate_directories(const MapDownload& download) {
     std::vector<fs::path> candidates;
     const auto add = [&](fs::path directory) {
@@ -88,8 +79,7 @@ std::vector<fs::path> candidate_directories(const MapDownload& download) {
     if (const auto directory = game_dir_from_log(download.game_log)) add(*directory);
     if (download.bot == nullptr) return candidates;
     for (const std::string_view variable : {"fs_homepath", "fs_basepath"}) {
-        const std::string base = path_variable(*download.bot, variable);
-        if (!base.empty()) add(fs::path(base) / "q3ut4");
+        if (const auto directory = game_dir_from_cvar(*download.bot, variable)) add(*directory);
     }
     return candidates;
 }

@@ -77,6 +77,15 @@ bool is_missing(const std::filesystem::path& path) {
     return status(path, ignored).type() == std::filesystem::file_type::not_found;
 }
 
+std::filesystem::path checked_path(const std::filesystem::path& game_dir, std::string_view name) {
+    std::filesystem::path path = game_dir / name;
+    if (!is_within(path, game_dir)) {
+        throw Error("The map cycle {} does not resolve to a file inside the game directory",
+                    path.string());
+    }
+    return path;
+}
+
 }  // namespace
 
 std::string get_mapcycle_filename(std::string_view reply, const std::filesystem::path& game_dir) {
@@ -94,14 +103,13 @@ std::string resolve_mapcycle_name(const BotContext& bot, const std::filesystem::
     }
 }
 
-std::filesystem::path checked_mapcycle_path(const std::filesystem::path& game_dir,
-                                            std::string_view name) {
-    std::filesystem::path path = game_dir / name;
-    if (!is_within(path, game_dir)) {
-        throw Error("The map cycle {} does not resolve to a file inside the game directory",
-                    path.string());
-    }
-    return path;
+std::filesystem::path find_mapcycle(const BotContext* bot, const std::filesystem::path& game_dir,
+                                    std::string_view name) {
+    const std::filesystem::path path = checked_path(game_dir, name);
+    if (bot == nullptr || !is_missing(path)) return path;
+    const auto installation = game_dir_from_cvar(*bot, "fs_basepath");
+    if (!installation || is_missing(*installation / name)) return path;
+    return checked_path(*installation, name);
 }
 
 std::vector<std::string> parse_mapcycle(std::string_view text) {

@@ -22,10 +22,11 @@ std::string get_mapcycle_filename(std::string_view reply, const std::filesystem:
 // Asks the game server for the file name; the default name when that fails.
 std::string resolve_mapcycle_name(const BotContext& bot, const std::filesystem::path& game_dir);
 
-// The path at which to read or write the named file. Throws Error when it leads out of the game
-// directory, as even the default name can if it is a link.
-std::filesystem::path checked_mapcycle_path(const std::filesystem::path& game_dir,
-                                            std::string_view name);
+// The path at which to read or write the named file: in the directory of the game log or, if only
+// the game server's installation has it, there. Throws Error when it leads out of that directory,
+// as even the default name can if it is a link. Without a bot the game server is not asked.
+std::filesystem::path find_mapcycle(const BotContext* bot, const std::filesystem::path& game_dir,
+                                    std::string_view name);
 
 // The text of the file; empty when it does not exist. Throws Error as read_game_file() does.
 std::string read_mapcycle(const std::filesystem::path& path);

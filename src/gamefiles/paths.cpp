@@ -6,6 +6,9 @@
 
 #include "base/error.h"
 #include "base/file.h"
+#include "base/text.h"
+#include "core/bot_context.h"
+#include "rcon/variables.h"
 
 namespace qv::gamefiles {
 namespace {
@@ -77,6 +80,16 @@ std::optional<fs::path> game_dir_from_log(const std::optional<std::string>& game
     const fs::path log = expand_home(game_log.value_or(""));
     if (!log.has_relative_path()) return std::nullopt;
     return log.parent_path();
+}
+
+std::optional<fs::path> game_dir_from_cvar(const BotContext& bot, std::string_view name) try {
+    const std::string reply = bot.get_cvar(name);
+    const std::string value = read_cvar_value(reply).value_or("");
+    const std::string_view base = trim(value);
+    if (base.empty()) return std::nullopt;
+    return fs::path(base) / "q3ut4";
+} catch (const Error&) {
+    return std::nullopt;
 }
 
 }  // namespace qv::gamefiles

@@ -3,6 +3,11 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <string_view>
+
+namespace qv {
+struct BotContext;
+}
 
 // Paths that come from outside the process: from a browser, the master or the game server.
 namespace qv::gamefiles {
@@ -29,5 +34,10 @@ bool has_cfg_extension(const std::filesystem::path& path);
 // The directory of the configured game log, with "~/" expanded; the game's other files are there.
 // Empty for a bare file name; nullopt when no log is configured or the path is the root.
 std::optional<std::filesystem::path> game_dir_from_log(const std::optional<std::string>& game_log);
+
+// The game directory below the path in a variable of the game server: "fs_homepath" for the files
+// that it writes, "fs_basepath" for its installation. nullopt when it does not report the variable.
+std::optional<std::filesystem::path> game_dir_from_cvar(const BotContext& bot,
+                                                        std::string_view name);
 
 }  // namespace qv::gamefiles

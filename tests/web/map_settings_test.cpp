@@ -146,6 +146,14 @@ TEST_F(MapcycleRoutes, use_the_file_that_the_game_server_names) {
     EXPECT_EQ(read_file(home / "q3ut4/ctf.txt"), "a\nb\n");
 }
 
+TEST_F(MapcycleRoutes, use_the_file_of_the_installation_when_there_is_none_beside_the_log) {
+    std::filesystem::create_directories(home / "install/q3ut4");
+    replace_file(home / "install/q3ut4/mapcycle.txt", "ut4_casa { g_gear 0 }\n");
+    app.as("admin").server.set_cvar("fs_basepath", (home / "install").string());
+    EXPECT_TRUE(test::eventually(
+        [&] { return Json::parse(app.get(route).body)["maps"] == Json{"ut4_casa"}; }));
+}
+
 TEST_F(MapcycleRoutes, never_touch_a_file_outside_the_game_directory) {
     const std::string outside = home / "quorvane.toml";
     replace_file(outside, "secret");

@@ -14,8 +14,8 @@ namespace {
 std::string mapcycle_path(const BotContext& bot, const HandlerContext& context) {
     const auto game_dir = gamefiles::game_dir_from_log(context.current_config().server.game_log);
     if (!game_dir) throw Error("Cannot determine server directory (game_log not set)");
-    return gamefiles::checked_mapcycle_path(*game_dir,
-                                            gamefiles::resolve_mapcycle_name(bot, *game_dir));
+    return gamefiles::find_mapcycle(&bot, *game_dir,
+                                    gamefiles::resolve_mapcycle_name(bot, *game_dir));
 }
 
 }  // namespace

@@ -30,7 +30,7 @@ CycleFile find_cycle_file(const AppState& app) {
     if (app.bot_context) {
         file.name = gamefiles::resolve_mapcycle_name(*app.bot_context, directory.value_or(""));
     }
-    if (directory) file.path = gamefiles::checked_mapcycle_path(*directory, file.name);
+    if (directory) file.path = gamefiles::find_mapcycle(app.bot_context, *directory, file.name);
     return file;
 }
 

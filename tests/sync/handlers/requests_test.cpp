@@ -219,6 +219,27 @@ TEST_F(Requests, use_the_map_cycle_that_the_server_names) {
               "Cannot determine server directory (game_log not set)");
 }
 
+TEST_F(Requests, use_the_map_cycle_of_the_installation_when_there_is_none_beside_the_log) {
+    const fs::path installed = root_ / "install/q3ut4/mapcycle.txt";
+    fs::create_directories(installed.parent_path());
+    replace_file(installed, "ut4_casa\n{\n  g_gear \"0\"\n}\n");
+    parts_.server.set_cvar("fs_basepath", (root_ / "install").string());
+    EXPECT_THAT(ask<response::Mapcycle>(request::GetMapcycle{}).maps, ElementsAre("ut4_casa"));
+    ask(request::SetMapcycle{{"ut4_abbey", "ut4_casa"}});
+    EXPECT_EQ(read_file(installed), "ut4_abbey\nut4_casa\n{\n  g_gear \"0\"\n}\n");
+    EXPECT_FALSE(fs::exists(game_dir_ / "mapcycle.txt"));
+
+    replace_file(root_ / "secret", "secret");
+    fs::remove(installed);
+    fs::create_symlink(root_ / "secret", installed);
+    EXPECT_THAT(error(request::GetMapcycle{}), HasSubstr("inside the game directory"));
+    EXPECT_THAT(error(request::SetMapcycle{}), HasSubstr("inside the game directory"));
+    EXPECT_EQ(read_file(root_ / "secret"), "secret");
+
+    replace_file(game_dir_ / "mapcycle.txt", "ut4_turnpike");
+    EXPECT_THAT(ask<response::Mapcycle>(request::GetMapcycle{}).maps, ElementsAre("ut4_turnpike"));
+}
+
 TEST_F(Requests, save_apply_and_reset_a_map_config) {
     const MapConfig seeded = parts_.storage->ensure_map_config("ut4_casa");
     MapConfig edited;

@@ -76,6 +76,12 @@ private:
     std::size_t seen_commands_ = 0;
 };
 
+// What starts a new game. Free-for-all and gun game have no rounds.
+inline constexpr void (*game_starts[])(GameServer&) = {
+    [](GameServer& server) { server.start_round(); },
+    [](GameServer& server) { server.change_map("ut4_abbey"); },
+};
+
 inline Commands start_round(BotGame& game) {
     return game.play([](GameServer& server) { server.start_round(); });
 }

@@ -16,12 +16,6 @@ using testing::IsEmpty;
 using testing::Not;
 using namespace std::chrono_literals;
 
-// What clears the counts against a player.
-constexpr void (*record_resets[])(GameServer&) = {
-    [](GameServer& server) { server.start_round(); },
-    [](GameServer& server) { server.change_map("ut4_abbey"); },
-};
-
 // Two team mates and an opponent.
 struct TeamKills : testing::Test {
     TeamKills() {
@@ -30,7 +24,8 @@ struct TeamKills : testing::Test {
         game.join(3, {.name = "Bob", .team = Team::Red}, 20);
         game.join(4, {.name = "Eve", .team = Team::Blue});
     }
-    BotGame game{{{.name = "tk", .settings = Json{{"max_team_kills", 3}}}}};
+    BotGame game{
+        {{.name = "tk", .settings = Json{{"max_team_kills", 3}, {"max_team_damage", 57.0}}}}};
 };
 
 TEST_F(TeamKills, get_a_player_kicked_unless_they_are_forgiven) {
@@ -88,9 +83,9 @@ TEST_F(TeamKills, are_forgiven_listed_and_cleared_by_command) {
 }
 
 TEST_F(TeamKills, are_cleared_at_a_round_start_and_a_map_change) {
-    for (const auto reset : record_resets) {
+    for (const auto start : test::game_starts) {
         kill(game, 1, 2);
-        game.play(reset);
+        game.play(start);
         EXPECT_THAT(game.say(2, "!fp"), ElementsAre("tell 2 ^7No one has team killed you"));
     }
 }
@@ -106,7 +101,7 @@ TEST_F(TeamKills, still_count_after_the_victims_slot_is_reused) {
 
 TEST_F(TeamKills, team_damage_also_causes_a_kick) {
     const auto hit = [&](int victim) {
-        return game.play([&](GameServer& server) { server.hit(1, victim, 2, 100); });
+        return game.play([&](GameServer& server) { server.hit(1, victim); });
     };
     EXPECT_THAT(hit(2), IsEmpty());
     EXPECT_THAT(hit(4), IsEmpty());
@@ -122,7 +117,7 @@ TEST_F(TeamKills, team_damage_also_causes_a_kick) {
 TEST_F(TeamKills, add_no_damage_to_that_of_their_hits) {
     for (const int victim : {2, 3}) {
         const Commands commands = game.play([&](GameServer& server) {
-            server.hit(1, victim, 2, 100);
+            server.hit(1, victim);
             server.kill(1, victim);
         });
         EXPECT_THAT(commands, ElementsAre(HasSubstr("team killed")));
@@ -173,9 +168,9 @@ TEST_F(SpawnKills, are_cleared_at_a_round_start_and_a_map_change) {
     BotGame game = game_with("kick");
     game.join(1, {.name = "Rico", .team = Team::Red});
     game.join(2, {.name = "Ana", .team = Team::Blue});
-    for (const auto reset : record_resets) {
+    for (const auto start : test::game_starts) {
         EXPECT_THAT(kill_after(game, 0s), ElementsAre("tell 1 ^3Please avoid spawn killing"));
-        game.play(reset);
+        game.play(start);
     }
     EXPECT_THAT(kill_after(game, 0s), ElementsAre("tell 1 ^3Please avoid spawn killing"));
 }

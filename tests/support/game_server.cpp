@@ -12,7 +12,6 @@
 
 #include "base/error.h"
 #include "base/thread.h"
-#include "parsers/urbanterror/log_line.h"
 #include "record/table.h"
 #include "support/eventually.h"
 
@@ -21,6 +20,18 @@ namespace qv::test {
 namespace {
 
 constexpr std::size_t max_log_line = 1000;
+
+// As hit and kill lines number and spell them.
+const std::map<int, std::string_view> hit_locations = {
+    {1, "Head"},           {2, "Helmet"},           {3, "Torso"},           {4, "Vest"},
+    {5, "Left Arm"},       {6, "Right Arm"},        {7, "Groin"},           {8, "Butt"},
+    {9, "Left Upper Leg"}, {10, "Right Upper Leg"}, {11, "Left Lower Leg"}, {12, "Right Lower Leg"},
+    {13, "Left Foot"},     {14, "Right Foot"},
+};
+const std::map<int, std::string_view> kill_weapons = {
+    {12, "UT_MOD_KNIFE"},     {14, "UT_MOD_BERETTA"}, {16, "UT_MOD_SPAS"},  {19, "UT_MOD_LR300"},
+    {25, "UT_MOD_HEGRENADE"}, {28, "UT_MOD_SR8"},     {30, "UT_MOD_AK103"}, {38, "UT_MOD_M4"},
+};
 
 int team_number(Team team) {
     switch (team) {
@@ -295,12 +306,12 @@ void GameServer::spawn(int slot) {
     with_player(slot, [&](const GamePlayer&) { log_line(fmt::format("ClientSpawn: {}", slot)); });
 }
 
-void GameServer::hit(int attacker, int victim, int location, int damage) {
+void GameServer::hit(int attacker, int victim, int location, int weapon) {
     with_player(attacker, [&](const GamePlayer& player) {
         const GamePlayer* other = find(victim);
         if (!other) return;
         log_line(fmt::format("Hit: {} {} {} {}: {} hit {} in the {}", victim, attacker, location,
-                             damage, player.name, other->name, hit_location_name(location)));
+                             weapon, player.name, other->name, hit_locations.at(location)));
     });
 }
 
@@ -310,7 +321,7 @@ void GameServer::kill(int attacker, int victim, int weapon) {
         if (!other) return;
         player.score += attacker == victim ? -1 : 1;
         log_line(fmt::format("Kill: {} {} {}: {} killed {} by {}", attacker, victim, weapon,
-                             player.name, other->name, weapon_name(weapon)));
+                             player.name, other->name, kill_weapons.at(weapon)));
     });
 }
 

@@ -100,12 +100,13 @@ public:
     void change_guid(int slot, std::string_view guid);
     void change_team(int slot, Team team);
     void spawn(int slot);
-    void hit(int attacker, int victim, int location = 2, int damage = 30);
-    void kill(int attacker, int victim, int weapon = 19);
+    // The two kinds of lines number the weapons differently: 19 and 38 are both the M4.
+    void hit(int attacker, int victim, int location = 4, int weapon = 19);
+    void kill(int attacker, int victim, int weapon = 38);
     void pick_up(int slot, std::string_view item);  // "team_CTF_redflag" is the red flag
     void flag(int slot, FlagAction action);
     void bomb(int slot, std::string_view action);     // "planted", "defused"
-    void call_vote(int slot, std::string_view text);  // "map ut4_casa"
+    void call_vote(int slot, std::string_view text);  // "g_nextmap ut4_casa"
     void warm_up();
     void start_round();
     void change_map(std::string_view map);

@@ -29,7 +29,7 @@ constexpr std::string_view chat_lines[] = {
     "you are all cheating, shit server",
 };
 
-constexpr int weapons[] = {1, 2, 4, 8, 14, 15, 19, 19, 36};
+constexpr int weapons[] = {12, 14, 16, 19, 28, 30, 38, 38, 25};
 constexpr std::string_view items[] = {"ut_weapon_m4", "ut_item_vest", "ut_item_medkit"};
 
 }  // namespace
@@ -51,7 +51,7 @@ void Match::step() {
     if (chance < 980) return server_.change_team(slot, random(2) ? Team::Red : Team::Blue);
     if (chance < 988) return server_.leave(slot);
     if (chance < 993) return server_.rename(slot, fmt::format("{}|{}", one_of(names), random(100)));
-    if (chance < 997) return server_.call_vote(slot, "map ut4_turnpike");
+    if (chance < 997) return server_.call_vote(slot, "g_nextmap ut4_turnpike");
     if (chance < 999) return server_.start_round();
     server_.change_map(server_.map() == "ut4_casa" ? "ut4_turnpike" : "ut4_casa");
 }
@@ -87,7 +87,7 @@ void Match::fight(int slot) {
     // Most hits are on opponents.
     if (team(victim) == team(slot)) victim = one_of(present);
     if (victim == slot) return server_.pick_up(slot, one_of(items));
-    server_.hit(slot, victim, random(14), 10 + random(60));
+    server_.hit(slot, victim, 1 + random(14), 8 + random(3));
     if (random(3) == 0) {
         server_.kill(slot, victim, one_of(weapons));
         server_.spawn(victim);

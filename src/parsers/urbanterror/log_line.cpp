@@ -15,24 +15,10 @@ namespace {
 
 using Groups = Pattern::Match;
 
-constexpr std::string_view unknown_weapon = "UT_MOD_UNKNOWN";
-
-constexpr std::string_view weapons[] = {
-    unknown_weapon,   "UT_MOD_KNIFE",        "UT_MOD_BERETTA",    "UT_MOD_DEAGLE", "UT_MOD_SPAS",
-    "UT_MOD_MP5K",    "UT_MOD_UMP45",        unknown_weapon,      "UT_MOD_LR300",  "UT_MOD_G36",
-    "UT_MOD_PSG1",    unknown_weapon,        unknown_weapon,      unknown_weapon,  "UT_MOD_SR8",
-    "UT_MOD_AK103",   unknown_weapon,        "UT_MOD_NEGEV",      unknown_weapon,  "UT_MOD_M4",
-    "UT_MOD_GLOCK",   "UT_MOD_COLT1911",     "UT_MOD_MAC11",      "UT_MOD_FRF1",   "UT_MOD_BENELLI",
-    "UT_MOD_P90",     "UT_MOD_MAGNUM",       unknown_weapon,      "UT_MOD_TOD50",  unknown_weapon,
-    "UT_MOD_FLAG",    "UT_MOD_KNIFE_THROWN", "UT_MOD_HK69",       unknown_weapon,  "UT_MOD_BLED",
-    "UT_MOD_KICKED",  "UT_MOD_HEGRENADE",    "UT_MOD_SMKGRENADE", "UT_MOD_SR8",    "UT_MOD_SPLODED",
-    "UT_MOD_SLAPPED", "UT_MOD_BOMBED",       "UT_MOD_NUKED",      "UT_MOD_NEGEV",
-};
-
 constexpr std::string_view hit_locations[] = {
-    "HEAD",           "HELMET",          "TORSO",     "VEST",           "LEFT_ARM",
-    "RIGHT_ARM",      "GROIN",           "BUTT",      "LEFT_UPPER_LEG", "RIGHT_UPPER_LEG",
-    "LEFT_LOWER_LEG", "RIGHT_LOWER_LEG", "LEFT_FOOT", "RIGHT_FOOT",
+    "UNKNOWN",         "HEAD",           "HELMET",          "TORSO",     "VEST",
+    "LEFT_ARM",        "RIGHT_ARM",      "GROIN",           "BUTT",      "LEFT_UPPER_LEG",
+    "RIGHT_UPPER_LEG", "LEFT_LOWER_LEG", "RIGHT_LOWER_LEG", "LEFT_FOOT", "RIGHT_FOOT",
 };
 
 std::int64_t slot(std::string_view digits) {
@@ -48,15 +34,17 @@ EventData last_group(const Groups& groups) {
 }
 
 EventData kill(const Groups& groups) {
-    const std::string weapon(weapon_name(parse_number<std::uint32_t>(groups[3])));
+    const std::string weapon(groups.back());
     return Kill{weapon, 100, weapon, "none"};
 }
 
 EventData hit(const Groups& groups) {
+    // The last number is the weapon's, not the damage: the game logs none.
     float damage = 0;
     std::from_chars(groups[4].data(), groups[4].data() + groups[4].size(), damage);
+    const std::size_t location = parse_number<std::uint32_t>(groups[3]).value_or(0);
     return Kill{"", damage, "MOD_HIT",
-                std::string(hit_location_name(parse_number<std::uint32_t>(groups[3])))};
+                std::string(hit_locations[location < std::size(hit_locations) ? location : 0])};
 }
 
 // Events reach every web user, so a server or reserved-slot password is masked. An oversized value
@@ -121,7 +109,7 @@ constexpr LogLineRule rules[] = {
     {R"(^Hit:\s+(\d+)\s+(\d+)\s+(\d+)\s+(\d+):\s+.+\s+hit\s+.+\s+in the\s+.+$)",
      "EVT_CLIENT_DAMAGE", 2, 1, hit},
     {R"(^Item:\s+(\d+)\s+(\S+)$)", "EVT_CLIENT_ITEM_PICKUP", 1, 0, last_group},
-    {R"(^Kill:\s+(\d+)\s+(\d+)\s+(\d+):\s+.+\s+killed\s+.+\s+by\s+\S+$)", "EVT_CLIENT_KILL", 1, 2,
+    {R"(^Kill:\s+(\d+)\s+(\d+)\s+\d+:\s+.+\s+killed\s+.+\s+by\s+(\S+)$)", "EVT_CLIENT_KILL", 1, 2,
      kill},
     {R"(^ClientSpawn:\s+(\d+)$)", "EVT_CLIENT_SPAWN", 1},
     {R"(^say:\s*(\d+)\s+(.+?:\s*(.+))$)", "EVT_CLIENT_SAY", 1, 0, last_group},
@@ -183,14 +171,6 @@ ParsedAction LogLineReader::read(const LogLine& line) const {
     event.origin.is_client_userinfo = word == "ClientUserinfo";
     if (word == "say" || word == "sayteam") event.origin.chat_line = groups[2];
     return event;
-}
-
-std::string_view weapon_name(std::optional<std::uint32_t> number) {
-    return number && *number < std::size(weapons) ? weapons[*number] : unknown_weapon;
-}
-
-std::string_view hit_location_name(std::optional<std::uint32_t> number) {
-    return number && *number < std::size(hit_locations) ? hit_locations[*number] : "UNKNOWN";
 }
 
 InfoPairs parse_info_string(std::string_view text) {

@@ -1,8 +1,6 @@
 #pragma once
 
 #include <cstddef>
-#include <cstdint>
-#include <optional>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -12,11 +10,6 @@
 #include "core/game_parser.h"
 
 namespace qv {
-
-// The names for the numbers in kill and hit lines; "UT_MOD_UNKNOWN" and "UNKNOWN" for unknown
-// numbers.
-std::string_view weapon_name(std::optional<std::uint32_t> number);
-std::string_view hit_location_name(std::optional<std::uint32_t> number);
 
 // No unmodified client sends a longer userinfo key or value. "dumpuser" copies each into 512 bytes.
 inline constexpr std::size_t max_userinfo_text = 400;

@@ -48,20 +48,20 @@ INSTANTIATE_TEST_SUITE_P(
     Combat, LogLines,
     testing::Values(
         Case{
-            " 12:34 Kill: 2 5 19: Rico killed Ana by UT_MOD_M4",
-            R"(EVT_CLIENT_KILL 2 5 Kill { weapon: "UT_MOD_M4", damage: 100.0, damage_type: "UT_MOD_M4", hit_location: "none" })"},
+            " 12:34 Kill: 2 5 20: Rico killed Ana by UT_MOD_G36",
+            R"(EVT_CLIENT_KILL 2 5 Kill { weapon: "UT_MOD_G36", damage: 100.0, damage_type: "UT_MOD_G36", hit_location: "none" })"},
         Case{
-            "Kill: 2 5 44: a by b killed c killed d by UT_MOD_M4",
-            R"(EVT_CLIENT_KILL 2 5 Kill { weapon: "UT_MOD_UNKNOWN", damage: 100.0, damage_type: "UT_MOD_UNKNOWN", hit_location: "none" })"},
+            "Kill: 1022 5 6: <world> killed a by b killed c by MOD_FALLING",
+            R"(EVT_CLIENT_KILL 1022 5 Kill { weapon: "MOD_FALLING", damage: 100.0, damage_type: "MOD_FALLING", hit_location: "none" })"},
+        Case{"Kill: 2 5 20: Rico killed Ana", "unrecognized"},
         Case{
-            "Kill: 2 5 99999999999: Rico killed Ana by X",
-            R"(EVT_CLIENT_KILL 2 5 Kill { weapon: "UT_MOD_UNKNOWN", damage: 100.0, damage_type: "UT_MOD_UNKNOWN", hit_location: "none" })"},
-        Case{"Kill: 2 5 19: Rico killed Ana", "unrecognized"},
+            "  0:07 Hit: 5 2 1 9: Rico hit Ana in the Head",
+            R"(EVT_CLIENT_DAMAGE 2 5 Kill { weapon: "", damage: 9.0, damage_type: "MOD_HIT", hit_location: "HEAD" })"},
         Case{
-            "  0:07 Hit: 5 2 0 34: Rico hit Ana in the Head",
-            R"(EVT_CLIENT_DAMAGE 2 5 Kill { weapon: "", damage: 34.0, damage_type: "MOD_HIT", hit_location: "HEAD" })"},
+            "Hit: 5 2 14 15: Rico hit Ana in the Right Foot",
+            R"(EVT_CLIENT_DAMAGE 2 5 Kill { weapon: "", damage: 15.0, damage_type: "MOD_HIT", hit_location: "RIGHT_FOOT" })"},
         Case{
-            "Hit: 5 2 14 1: Rico hit Ana in the Toe",
+            "Hit: 5 2 15 1: Rico hit Ana in the Toe",
             R"(EVT_CLIENT_DAMAGE 2 5 Kill { weapon: "", damage: 1.0, damage_type: "MOD_HIT", hit_location: "UNKNOWN" })"},
         Case{"Flag: 3 2: team_CTF_redflag", R"(EVT_CLIENT_ACTION 3 - Text("flag:2"))"},
         Case{"Bomb planted by 4", R"(EVT_CLIENT_ACTION 4 - Text("bomb:planted"))"},

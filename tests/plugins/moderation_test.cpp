@@ -16,6 +16,7 @@ using test::BotGame;
 using test::Commands;
 using test::FlagAction;
 using test::GameServer;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -102,6 +103,34 @@ TEST(Callvote, stores_votes_and_vetoes_forbidden_ones) {
     EXPECT_THAT(votes, testing::UnorderedElementsAre("Regular: map 'ut4_casa'",
                                                      "Regular: kick 'Rico the great'",
                                                      "Guest: restart ''"));
+}
+
+TEST(Callvote, recognizes_each_name_of_a_blocked_vote) {
+    struct Case {
+        const char* blocked;
+        const char* vote;
+        bool is_vetoed;
+    };
+    const Case cases[] = {
+        {"kick", "clientkickreason \"5\"", true},
+        {"kick", "ClientKick 5", true},
+        {"clientkickreason", "clientkickreason \"5\"", true},
+        {"Kick", "kick Rico", true},
+        {"nextmap", "g_nextmap ut4_casa", true},
+        {"g_nextmap", "g_nextmap ut4_casa", true},
+        {"cyclemap", "cyclemap", true},
+        {"map", "g_nextmap ut4_casa", false},
+        {"map", "cyclemap", false},
+        {"", "cyclemap", false},
+    };
+    for (const Case& c : cases) {
+        BotGame game{{{.name = "callvote", .settings = Json{{"blocked_votes", {c.blocked}}}}}};
+        game.join(1, "Rico");
+        const Commands commands =
+            game.play([&](GameServer& server) { server.call_vote(1, c.vote); });
+        EXPECT_EQ(testing::Value(commands, Contains("veto")), c.is_vetoed)
+            << c.blocked << ": " << c.vote;
+    }
 }
 
 TEST(Callvote, vetoes_even_when_the_caller_is_not_stored) {

@@ -12,6 +12,7 @@
 #include "base/text.h"
 #include "model/chat.h"
 #include "plugins/support/players.h"
+#include "plugins/support/votes.h"
 
 namespace qv {
 namespace {
@@ -61,7 +62,7 @@ void CallvotePlugin::on_startup() {
 }
 
 bool CallvotePlugin::is_blocked(std::string_view type) const {
-    return std::ranges::find(settings().blocked_votes, type) != settings().blocked_votes.end();
+    return std::ranges::count(settings().blocked_votes, vote_type(type), vote_type) > 0;
 }
 
 void CallvotePlugin::vote_called(const Event& event, const BotContext& bot) {

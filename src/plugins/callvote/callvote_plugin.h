@@ -18,7 +18,7 @@ struct CallvoteSettings {
             setting("min_level", &CallvoteSettings::min_level, "Minimum level",
                     "Admin level required to call a vote"),
             setting("blocked_votes", &CallvoteSettings::blocked_votes, "Blocked vote types",
-                    "Vote types that are always vetoed, in lower case, e.g. kick or map"));
+                    "Vote types that are always vetoed: kick, nextmap, map, cyclemap and so on"));
     }
 };
 

@@ -11,7 +11,7 @@ namespace qv {
 // State shared by the plugins that implement chat commands.
 struct CommandState {
     struct Vote {
-        std::string command;  // as the player called it: "map ut4_casa"
+        std::string command;  // as the player called it: "g_nextmap ut4_casa"
         std::chrono::steady_clock::time_point called;
     };
 

@@ -10,6 +10,7 @@
 #include "model/level.h"
 #include "model/maps.h"
 #include "plugins/commands/call.h"
+#include "plugins/support/votes.h"
 #include "rcon/changes.h"
 
 namespace qv::commands {
@@ -21,17 +22,18 @@ constexpr std::uint32_t mute_all_seconds = 3600;  // seconds; a limit in case no
 // Applies a vote. Its text comes from a player, so only known commands are accepted.
 void apply_vote(Call& call, std::string_view vote) {
     const auto typed = words(vote);
-    const std::string name = typed.empty() ? "" : lower(typed[0]);
-    const std::string_view argument = typed.size() == 2 ? typed[1] : std::string_view();
+    const std::string name = typed.empty() ? "" : vote_type(typed[0]);
+    std::string argument(typed.size() == 2 ? typed[1] : "");
+    std::erase(argument, '"');
     constexpr std::string_view plain[] = {"cyclemap", "reload", "restart", "shuffleteams",
                                           "swapteams"};
     if (typed.size() == 1 && std::ranges::find(plain, name) != std::end(plain)) {
         call.bot.execute(name);
     } else if (name == "map" && is_map_name(argument)) {
         rcon::change_map(call.bot.rcon, argument);
-    } else if ((name == "nextmap" || name == "g_nextmap") && is_map_name(argument)) {
+    } else if (name == "nextmap" && is_map_name(argument)) {
         call.bot.set_cvar("g_nextmap", argument);
-    } else if ((name == "kick" || name == "clientkick") && slot_number(argument)) {
+    } else if (name == "kick" && slot_number(argument)) {
         const std::optional<Client> player = call.bot.clients.get_by_cid(argument);
         if (!player) throw RequestError("^7That player has left");
         call.check_may_act_on(*player);

@@ -120,8 +120,12 @@ TEST(Spree, is_announced_and_ended) {
     EXPECT_THAT(kills(2, 1, 1), ElementsAre("say ^2Ana ^7ended ^2Rico^7's killing spree (3 "
                                             "kills)!"));
     EXPECT_THAT(kills(1, 2, 2), ElementsAre("say Rico goes on"));
-    start_round(game);
-    EXPECT_THAT(kills(1, 2, 1), IsEmpty());
+    for (const auto start : test::game_starts) {
+        kills(1, 2, 1);
+        game.play(start);
+        EXPECT_THAT(kills(1, 2, 1), IsEmpty());
+        EXPECT_THAT(kills(1, 2, 1), ElementsAre("say Rico goes on"));
+    }
     game.leave(1);
     game.join(1, "Bo");
     EXPECT_THAT(kills(1, 2, 2), ElementsAre("say Bo goes on"));
@@ -133,17 +137,19 @@ TEST(Spree, is_announced_and_ended) {
     EXPECT_THAT(kills(2, 1, 1), IsEmpty()) << "the fall ended the spree";
 }
 
-TEST(Firstkill, is_announced_once_per_round) {
+TEST(Firstkill, is_announced_once_per_round_and_map) {
     BotGame game{{{.name = "firstkill"}}};
     game.join(1, "Rico");
     game.join(2, "Ana");
     EXPECT_THAT(kill(game, 1, 2), ElementsAre("say ^3FIRST KILL: ^2Rico ^7killed ^2Ana"));
     EXPECT_THAT(kill(game, 2, 1), IsEmpty());
-    start_round(game);
-    EXPECT_THAT(kill(game, 1, 1), IsEmpty());
-    EXPECT_THAT(kill(game, 1, 2), IsEmpty());
-    start_round(game);
-    EXPECT_THAT(kill(game, 2, 1), ElementsAre("say ^3FIRST KILL: ^2Ana ^7killed ^2Rico"));
+    for (const auto start : test::game_starts) {
+        game.play(start);
+        EXPECT_THAT(kill(game, 1, 1), IsEmpty());
+        EXPECT_THAT(kill(game, 1, 2), IsEmpty());
+        game.play(start);
+        EXPECT_THAT(kill(game, 2, 1), ElementsAre("say ^3FIRST KILL: ^2Ana ^7killed ^2Rico"));
+    }
 }
 
 TEST(Flagannounce, announces_flag_events) {

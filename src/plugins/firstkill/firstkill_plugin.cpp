@@ -13,7 +13,7 @@ FirstkillPlugin::FirstkillPlugin()
     : PluginWith("First kill",
                  {.name = "firstkill", .description = "Announces the first kill of each round"}) {
     on({"EVT_CLIENT_KILL"}, &FirstkillPlugin::on_kill);
-    on({"EVT_GAME_ROUND_START"},
+    on({"EVT_GAME_ROUND_START", "EVT_GAME_MAP_CHANGE"},
        [this](const Event&, const BotContext&) { first_kill_seen_ = false; });
 }
 

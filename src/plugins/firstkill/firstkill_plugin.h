@@ -4,7 +4,7 @@
 
 namespace qv {
 
-// Announces the first kill of each round. A suicide counts as one, but is not announced.
+// Announces the first kill of each round and map. A suicide counts as one, but is not announced.
 class FirstkillPlugin : public PluginWith<NoSettings> {
 public:
     FirstkillPlugin();

@@ -274,15 +274,10 @@ TEST(Customcommands, answer_rules_only_when_the_admin_plugin_has_none) {
         BotGame game{
             {{.name = "admin", .settings = Json{{"rules", rules}}}, {.name = "customcommands"}}};
         game.join(1, "Guest");
-        game.join(2, "Rico", level::user);
-        const bool has_own = !rules.empty();
-        const char* custom = "^7Server rules: No cheating, no racism, respect admins.";
-        EXPECT_THAT(
-            game.say(1, "!rules"),
-            ElementsAre(std::string("tell 1 ") +
-                        (has_own ? "^7You do not have permission to use this command" : custom)));
-        EXPECT_THAT(game.say(2, "!rules"),
-                    ElementsAre(std::string("tell 2 ") + (has_own ? "No spam" : custom)));
+        EXPECT_THAT(game.say(1, "!rules"),
+                    ElementsAre(rules.empty() ? "tell 1 ^7Server rules: No cheating, no racism, "
+                                                "respect admins."
+                                              : "tell 1 No spam"));
     }
 }
 

@@ -8,7 +8,6 @@
 #include "base/time.h"
 #include "core/chat_lines.h"
 #include "model/group.h"
-#include "model/level.h"
 #include "plugins/admin/admin_commands.h"
 #include "plugins/commands/call.h"
 #include "plugins/commands/durations.h"
@@ -42,10 +41,8 @@ std::string version_info(Call&) {
     return fmt::format("^7Quorvane ^2{} ^7(build {})", version(), build_hash());
 }
 
-// Without configured rules, the custom commands plugin replies, at any level.
+// Without configured rules, the custom commands plugin replies.
 std::string rules(Call& call) {
-    if (call.state.rules.empty()) return "";
-    if (call.player.level() < level::user) throw RequestError(no_permission);
     return join(call.state.rules, "\n");
 }
 

@@ -23,7 +23,7 @@ constexpr Command table[] = {
     {"!regme", guest, "Register yourself as a user (alias)", adm, register_user},
     {"!qv", guest, "Show bot version information", adm, version_info},
     {"!regulars", user, "List the regular players online", adm, regulars},
-    {"!rules", user, "Show the server rules", adm, rules, true},
+    {"!rules", guest, "Show the server rules", adm, rules},
     {"!status", moderator, "Show the server and bot status", adm, status},
     {"!lookup <player>", moderator, "Search stored players by name or GUID", adm, lookup},
     {"!list", moderator, "List connected players with their slots", adm, list},

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { appendFileSync } from 'node:fs';
 import { test } from 'node:test';
 
 import { Game } from './support/game.js';
@@ -49,6 +50,11 @@ test('players, chat and events appear as they happen', async (t) => {
   await see(chat(page), 'Rico: <b>who</b> took my vest?');
   game.play('name 3 Nine');
   await see(events(page), 'Rico is now Nine');
+  for (const winner of ['Red', 'Draw']) {
+    appendFileSync(game.log, `  1:00 SurvivorWinner: ${winner}\n`);
+  }
+  await see(events(page), 'Red won the round');
+  await see(events(page), 'The round was a draw');
   game.play('map ut4_abbey');
   await see(page, /ut4_abbey · .*1 of 16 players/);
 

@@ -47,7 +47,7 @@ export function eventText(event: NamedEvent): ReactNode {
         </>
       );
     case 'EVT_GAME_ROUND_END':
-      return `${text} won the round`;
+      return text === 'Draw' ? 'The round was a draw' : `${text} won the round`;
   }
   const action = playerEvents[event.type];
   if (!action) return null;

@@ -185,8 +185,10 @@ std::string FixJob::commit_and_push() const {
     }
     const std::string head =
         commands_.run_capture({"git", "rev-parse", "--short=8", "HEAD"}, work_tree_);
-    commands_.run_streamed({"git", "push", "-u", "origin", job_.branch_name, "--force"},
-                           work_tree_);
+    // The assistant may have left the branch.
+    commands_.run_streamed(
+        {"git", "push", "-u", "origin", "HEAD:refs/heads/" + job_.branch_name, "--force"},
+        work_tree_);
     return std::string(trim(head));
 }
 

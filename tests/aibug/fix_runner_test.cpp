@@ -106,6 +106,17 @@ TEST_F(FixJobs, a_failed_report_can_be_retried_and_is_pushed) {
     EXPECT_EQ(shell("ls work"), "");
 }
 
+TEST_F(FixJobs, push_the_commit_that_the_assistant_made_outside_the_branch) {
+    for (const std::string checkout : {"git checkout -b own", "git checkout --detach"}) {
+        const BugJob job = finished(
+            start(checkout + " && echo " + checkout + " >fix && git add fix && git commit -m fix"));
+        EXPECT_EQ(job.status, "success") << job.log;
+        EXPECT_EQ(shell("git -C origin.git show ai/bug-1:fix"), checkout + "\n");
+        EXPECT_EQ(shell("git -C origin.git log -1 --abbrev=8 --format=%h ai/bug-1"),
+                  job.git_commit.value_or("") + "\n");
+    }
+}
+
 TEST_F(FixJobs, say_when_nothing_was_published) {
     shell("rm repo/build-and-publish-dev.sh");
     const BugJob job = finished(start("touch fix"));

@@ -34,8 +34,8 @@ constexpr std::string_view items[] = {"ut_weapon_m4", "ut_item_vest", "ut_item_m
 
 }  // namespace
 
-Match::Match(GameServer& server, int players, unsigned seed)
-    : server_(server), players_(players), generator_(seed) {}
+Match::Match(GameServer& server, int players, unsigned seed, std::optional<int> idle_slot)
+    : server_(server), players_(players), idle_slot_(idle_slot), generator_(seed) {}
 
 void Match::step() {
     const std::vector<int> present = server_.slots();
@@ -43,6 +43,7 @@ void Match::step() {
     if (present.size() < 2 || random(players_ * 4) < missing) return join();
 
     const int slot = one_of(present);
+    if (slot == idle_slot_) return;
     const int chance = random(1000);
     if (chance < 600) return fight(slot);
     if (chance < 800) return server_.pick_up(slot, one_of(items));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <random>
 #include <string_view>
 
@@ -9,10 +10,11 @@ namespace qv::test {
 
 // Generates random game activity: players join, change teams, chat, fight, carry flags, break
 // rules, call votes and leave. Kicked players are replaced. Without outside interference, the same
-// seed gives the same match.
+// seed gives the same match. The player in the idle slot takes no action, but can be hit.
 class Match {
 public:
-    Match(GameServer& server, int players, unsigned seed = 1);
+    Match(GameServer& server, int players, unsigned seed = 1,
+          std::optional<int> idle_slot = std::nullopt);
 
     // Performs one action, which writes one to five log lines.
     void step();
@@ -31,6 +33,7 @@ private:
 
     GameServer& server_;
     const int players_;
+    const std::optional<int> idle_slot_;
     std::mt19937 generator_;
     int joined_ = 0;
 };

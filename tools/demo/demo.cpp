@@ -87,7 +87,7 @@ void play(test::GameServer& server, const std::stop_token& stop) {
     server.join(owner, {.name = "Owner", .team = Team::Red});
     sleep_for(3s, stop);
     server.say(owner, "!iamgod");
-    test::Match match(server, 10);
+    test::Match match(server, 10, /*seed=*/1, /*idle_slot=*/owner);
     for (std::size_t turn = 1; sleep_for(400ms, stop); ++turn) {
         match.step();
         const auto first = server.player(owner);

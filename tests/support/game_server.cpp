@@ -311,7 +311,8 @@ void GameServer::hit(int attacker, int victim, int location, int weapon) {
         const GamePlayer* other = find(victim);
         if (!other) return;
         log_line(fmt::format("Hit: {} {} {} {}: {} hit {} in the {}", victim, attacker, location,
-                             weapon, player.name, other->name, hit_locations.at(location)));
+                             weapon, player.shown_name(), other->shown_name(),
+                             hit_locations.at(location)));
     });
 }
 
@@ -321,7 +322,7 @@ void GameServer::kill(int attacker, int victim, int weapon) {
         if (!other) return;
         player.score += attacker == victim ? -1 : 1;
         log_line(fmt::format("Kill: {} {} {}: {} killed {} by {}", attacker, victim, weapon,
-                             player.name, other->name, kill_weapons.at(weapon)));
+                             player.shown_name(), other->shown_name(), kill_weapons.at(weapon)));
     });
 }
 

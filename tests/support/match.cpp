@@ -77,7 +77,8 @@ void Match::join() {
                         .ip = fmt::format("10.1.{}.{}", person / 250 % 250, person % 250 + 1),
                         .team = slot % 2 ? Team::Red : Team::Blue,
                         .auth = person % 2 ? "" : fmt::format("player{}", person),
-                        .ping = 30 + random(90)});
+                        .ping = 30 + random(90),
+                        .has_guid = person % 8 != 7});
     server_.spawn(slot);
 }
 

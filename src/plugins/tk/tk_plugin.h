@@ -20,9 +20,9 @@ struct TkSettings {
             setting("max_team_kills", &TkSettings::max_team_kills, "Team kill limit",
                     "Number of unforgiven team kills in a round at which a player is kicked"),
             setting("max_team_damage", &TkSettings::max_team_damage, "Team damage limit",
-                    "A player is kicked when hits on teammates add up to this in a round, or in "
-                    "five minutes of a longer one. The game logs no damage, so each hit counts as "
-                    "its weapon's number: 300 is about 20 to 40 hits"));
+                    "A player is kicked when hits on teammates in a round, or in five minutes of "
+                    "a longer one, add up to this. Each counts as its weapon's number: 20 to 40 "
+                    "hits make 300"));
     }
 };
 

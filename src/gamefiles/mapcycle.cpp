@@ -1,6 +1,7 @@
 #include "gamefiles/mapcycle.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "base/error.h"
 #include "base/text.h"
@@ -57,18 +58,20 @@ std::vector<CycleEntry> parse_entries(std::string_view text) {
 }
 
 // Marks the entries that the new list keeps. It has only names: of several entries for one map, the
-// one that follows the previous match is taken to stay.
+// one nearest to the previous match is taken to stay.
 void mark_staying(std::vector<CycleEntry>& entries, const std::vector<std::string>& maps) {
     auto next = entries.begin();
     for (const std::string& map : maps) {
-        const auto matches = [&](const CycleEntry& entry) {
-            return entry.map == map && !entry.stays;
-        };
-        auto entry = std::find_if(next, entries.end(), matches);
-        if (entry == entries.end()) entry = std::ranges::find_if(entries, matches);
-        if (entry == entries.end()) continue;
-        entry->stays = true;
-        next = entry + 1;
+        auto nearest = entries.end();
+        for (auto entry = entries.begin(); entry != entries.end(); ++entry) {
+            if (entry->map != map || entry->stays) continue;
+            if (nearest == entries.end() || std::abs(entry - next) < std::abs(nearest - next)) {
+                nearest = entry;
+            }
+        }
+        if (nearest == entries.end()) continue;
+        nearest->stays = true;
+        next = nearest + 1;
     }
 }
 

@@ -72,5 +72,12 @@ TEST(Mapcycle, saving_keeps_the_settings_of_the_maps_that_stay) {
     }
 }
 
+TEST(Mapcycle, saving_tells_the_entries_of_one_map_apart_when_others_move) {
+    const test::TempDir game;
+    replace_file(game / "mapcycle.txt", "ut4_a { first }\nut4_b\nut4_c\nut4_d\nut4_a { last }\n");
+    write_mapcycle(game / "mapcycle.txt", {"ut4_b", "ut4_a", "ut4_c", "ut4_d"});
+    EXPECT_EQ(read_file(game / "mapcycle.txt"), "ut4_b\nut4_a { first }\nut4_c\nut4_d\n");
+}
+
 }  // namespace
 }  // namespace qv::gamefiles

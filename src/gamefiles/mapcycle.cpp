@@ -111,8 +111,11 @@ std::filesystem::path find_mapcycle(const BotContext* bot, const std::filesystem
     const std::filesystem::path path = checked_path(game_dir, name);
     if (bot == nullptr || !is_missing(path)) return path;
     const auto installation = game_dir_from_cvar(*bot, "fs_basepath");
-    if (!installation || is_missing(*installation / name)) return path;
-    return checked_path(*installation, name);
+    if (!installation) {
+        throw Error("There is no {}, and the game server does not report where it is installed",
+                    path.string());
+    }
+    return is_missing(*installation / name) ? path : checked_path(*installation, name);
 }
 
 std::vector<std::string> parse_mapcycle(std::string_view text) {

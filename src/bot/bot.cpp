@@ -114,7 +114,7 @@ void Bot::serve(const std::function<void()>& on_players_loaded) {
     bool is_open = false;
     while (!is_open) {
         // The log is opened first, so that a player who joins during the sync is not missed.
-        is_open = game_log.open();
+        is_open = game_log.open(context_);
         game_.change([&](Game& game) { game.follows_log = is_open; });
         synchronize(context_, wording_);
         on_players_loaded();

@@ -1,6 +1,7 @@
 #include "bot/game_log.h"
 
 #include <exception>
+#include <set>
 #include <string>
 #include <utility>
 
@@ -18,17 +19,39 @@ bool shows_guid(std::string_view text) {
     return userinfo.found_in(repair_utf8(text));
 }
 
+// A line feed in a userinfo ends its line, and can hide an oversized value. So after a line without
+// a GUID, "dumpuser" is not safe.
+void mark_unsafe_slots(std::string_view text, const BotContext& bot) {
+    std::set<std::int64_t> unsafe;
+    for (const std::string_view line : lines(text)) {
+        if (line.find("ClientUserinfo: ") == line.npos) continue;
+        const std::string content = repair_utf8(line);
+        const ParsedAction action = bot.parser.parse_line({content, std::nullopt, content});
+        const auto* event = std::get_if<Event>(&action);
+        if (!event || !event->origin.is_client_userinfo) continue;
+        const UserInfo pairs = read_userinfo(*event);
+        const bool lacks_guid = read_player_info("", pairs).guid.empty() && !is_truncated(pairs);
+        if (lacks_guid || is_oversized(pairs)) {
+            unsafe.insert(*event->client_id);
+        } else {
+            unsafe.erase(*event->client_id);
+        }
+    }
+    for (const std::int64_t slot : unsafe) bot.clients.slots()->userinfo_logged(slot, "", {}, true);
+}
+
 }  // namespace
 
 GameLog::GameLog(std::filesystem::path path, std::chrono::nanoseconds poll_interval,
                  std::string_view started_message)
     : path_(std::move(path)), poll_interval_(poll_interval), started_message_(started_message) {}
 
-bool GameLog::open() {
+bool GameLog::open(const BotContext& bot) {
     log::info("Starting log tailer", {{"path", path_.string()}});
     try {
         tailer_.emplace(path_, poll_interval_);
         tailer_->start();
+        mark_unsafe_slots(tailer_->previous_text(), bot);
         return true;
     } catch (const std::exception& error) {
         tailer_.reset();

@@ -21,8 +21,8 @@ public:
             std::string_view started_message);
 
     // Opens the log at its current end, where follow() begins. False, after logging the error, when
-    // it cannot be opened.
-    bool open();
+    // it cannot be opened. Earlier lines show for which slots "dumpuser" is not safe.
+    bool open(const BotContext& bot);
 
     // Queues the events in log order, waiting while the queue is full, until a stop is requested.
     void follow(const BotContext& bot, Queue<Event>& events, const std::stop_token& stop);

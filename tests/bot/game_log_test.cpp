@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "bot/startup_sync.h"
 #include "bot_parts.h"
 
 namespace qv {
@@ -14,7 +15,7 @@ TEST(GameLog, knows_from_earlier_lines_that_the_game_logs_guids) {
     stopped.request_stop();
     const auto allows_dumpuser = [&] {
         GameLog log(parts.server.log_path(), std::chrono::milliseconds(2), "");
-        EXPECT_TRUE(log.open());
+        EXPECT_TRUE(log.open(parts.bot));
         Queue<Event> queue(1);
         log.follow(parts.bot, queue, stopped.get_token());
         return parts.clients.slots()->allows_dumpuser(parts.bot.player_in_slot("1"));
@@ -23,6 +24,26 @@ TEST(GameLog, knows_from_earlier_lines_that_the_game_logs_guids) {
     parts.server.join(1, {.name = "Rico"});
     for (int i = 0; i < 2000; ++i) parts.server.hit(1, 1);  // 100 KB
     EXPECT_FALSE(allows_dumpuser());
+}
+
+// They stay, because honest clients omit their GUID too. The bot must not ask for them when it
+// restarts.
+TEST(GameLog, knows_from_earlier_lines_whose_userinfo_can_crash_the_game_server) {
+    test::BotParts parts;
+    const std::string oversized = "\\x\\" + std::string(600, 'x');
+    parts.server.join(1, {.name = "Rico", .guid = "GUID1"});
+    parts.server.join(2, {.name = "Mallory", .forged_keys = "\\x\\\n" + oversized});
+    parts.server.join(3, {.name = "Trudy", .forged_keys = oversized});
+    parts.server.join(4, {.name = "Mallory", .forged_keys = oversized});
+    parts.server.leave(4);
+    parts.server.join(4, {.name = "Ana", .guid = "GUID4"});
+    GameLog log(parts.server.log_path(), std::chrono::milliseconds(2), "");
+    ASSERT_TRUE(log.open(parts.bot));
+    synchronize(parts.bot, standalone_wording);
+    EXPECT_EQ(parts.server.crashes(), 0);
+    EXPECT_EQ(parts.clients.get_by_cid("1").value().guid, "GUID1");
+    EXPECT_EQ(parts.clients.get_by_cid("2").value().name, "Mallory");
+    EXPECT_EQ(parts.clients.get_by_cid("4").value().guid, "GUID4");
 }
 
 }  // namespace

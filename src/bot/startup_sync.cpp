@@ -83,9 +83,13 @@ void register_player(const BotContext& bot, const StatusPlayer& row) {
 }
 
 void remove_absent_players(const BotContext& bot, const std::vector<StatusPlayer>& present) {
+    // A line break in a name can forge a row with the player's own address, so the log is
+    // preferred.
+    const bool has_log_events = bot.clients.slots()->position() > 0;
     for (const Client& player : bot.clients.get_all()) {
         if (std::ranges::find(present, player.cid, &StatusPlayer::slot) != present.end()) continue;
         const bool has_other_slot =
+            !has_log_events &&
             std::ranges::find(present, player.address, &StatusPlayer::address) != present.end();
         // A part of the list may have been lost.
         if (has_other_slot ||

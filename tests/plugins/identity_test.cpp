@@ -67,6 +67,11 @@ TEST_F(Identity, survives_a_rebuild_of_the_player_table) {
     game.play([](GameServer& server) { server.change_guid(1, "GUID-Boss"); });
     synchronize(game.bot, standalone_wording);
     EXPECT_EQ(game.player(1).guid, "GUID-Eve");
+
+    // The rest of her own row completes the forged one.
+    game.play([](GameServer& server) { server.rename(2, "a\n9 0 0 b"); });
+    synchronize(game.bot, standalone_wording);
+    EXPECT_EQ(game.player(2).guid, "GUID-Mallory");
 }
 
 // What makes the bot read the userinfo of a connected player again.

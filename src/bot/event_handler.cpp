@@ -40,8 +40,10 @@ void split_chat_after_name(Event& event, const Clients& clients) {
 }
 
 // Whether the userinfo logged at a connect replaces what "dumpuser" reported. That reply is newer:
-// the player may have changed their GUID since, or left the slot to someone else.
+// the player may have changed their GUID since, or left the slot to someone else. Without a GUID,
+// only the port tells players of the same network apart.
 bool overrules(const PlayerInfo& logged, const Client& reported) {
+    if (logged.guid.empty() && logged.address != reported.address) return true;
     return is_other_player(reported, logged) || (reported.guid.empty() && !logged.guid.empty());
 }
 

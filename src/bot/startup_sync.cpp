@@ -68,7 +68,7 @@ void register_player(const BotContext& bot, const StatusPlayer& row) {
         // the player has changed it. The first one stays.
         const bool keeps_guid =
             has_log_events ? bot.clients.slots()->still_holds(*known) : info->guid.empty();
-        if (keeps_guid && known->ip == ip_address(info->ip)) info->guid = known->guid;
+        if (keeps_guid && known->address == info->address) info->guid = known->guid;
         options.saves_sighting = !is_already_stored(*known, *info);
     }
     Client player = identify(bot.storage, with_validated_account(*info, known), options);

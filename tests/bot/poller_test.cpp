@@ -254,6 +254,9 @@ TEST_F(Polling, updates_the_player_list_while_no_log_is_followed) {
     server.join(7, {.name = "No GUID", .has_guid = false});
     poller_.tick(1);
     EXPECT_THAT(guids(), ElementsAre("1 GUID1", "6 GUID2", "7 "));
+    server.join(6, {.name = "Her brother", .ip = ana.ip, .has_guid = false});
+    poller_.tick(1);
+    EXPECT_THAT(guids(), ElementsAre("1 GUID1", "6 ", "7 "));
     server.leave(6);
     server.leave(7);
 

@@ -151,6 +151,14 @@ TEST_F(Identity, can_be_missing) {
     EXPECT_THAT(game.say(0, "!kick ana"), Contains("clientkick 3"));
 }
 
+TEST_F(Identity, is_not_inherited_from_a_player_of_the_same_network) {
+    const std::string ip = game.server.player(0).value().ip;
+    game.server.crash_and_restart();  // logs no disconnect
+    game.join(0, {.name = "Guest", .ip = ip, .has_guid = false});
+    EXPECT_EQ(game.player(0).guid, "");
+    EXPECT_EQ(game.player(0).level(), level::guest);
+}
+
 TEST_F(Identity, cannot_be_spelled_out_with_chat_commands) {
     game.join(2, {.name = "Rico", .guid = "0123456789ABCDEF0123456789FEDCBA"});
     for (const std::string command : {"!lookup ", "!seen ", "!aliases ", "!clientinfo "}) {

@@ -202,12 +202,12 @@ TEST(Nicknames, belong_to_their_owner) {
     const auto entry = [](bool warn) {
         return PluginConfig{.name = "nickreg",
                             .settings = Json{{"warn_before_kick", warn},
-                                             {"nicknames", {{"^1Rico", "@1"}, {"Ana", "me"}}}}};
+                                             {"nicknames", {{"^1Ri co", "@1"}, {"Ana", "me"}}}}};
     };
     BotGame game{{entry(true)}};
     EXPECT_THAT(game.join(3, "RICO"), IsEmpty());  // the first stored player has id 1
     game.leave(3);
-    EXPECT_THAT(game.join(4, {.name = "^2rico", .guid = "GUID-impostor"}),
+    EXPECT_THAT(game.join(4, {.name = "^2ric o", .guid = "GUID-impostor"}),
                 ElementsAre("tell 4 ^1WARNING: ^7This nickname is registered. Change your name or "
                             "you will be kicked."));
     EXPECT_THAT(game.join(5, "Ana"), IsEmpty());

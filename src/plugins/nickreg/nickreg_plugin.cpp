@@ -8,8 +8,11 @@
 namespace qv {
 namespace {
 
+// The game removes blanks from the names of players.
 std::string nickname_key(std::string_view name) {
-    return lower(strip_colors(name));
+    std::string key = lower(strip_colors(name));
+    std::erase(key, ' ');
+    return key;
 }
 
 }  // namespace

@@ -136,8 +136,9 @@ void Poller::kick_players_without_userinfo(const std::vector<StatusPlayer>& rows
     const auto previous = std::exchange(without_userinfo_, {});
     for (const StatusPlayer& row : rows) {
         Client player = bot_.player_in_slot(row.slot);
-        const bool has_name = !row.player_name().empty() || !player.name.empty();
-        if (row.address == "bot" || has_name || !player.guid.empty()) continue;
+        // An honest player without a name has an address in the table, from the userinfo.
+        const bool has_userinfo = !row.player_name().empty() || !player.address.empty();
+        if (row.address == "bot" || has_userinfo) continue;
         player.log_position = bot_.clients.slots()->position();
         const std::pair found(row.slot, row.ip());
         without_userinfo_.insert(found);

@@ -29,7 +29,7 @@ std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& r
     const Client known = bot.player_in_slot(row.slot);
     if (!bot.clients.slots()->allows_dumpuser(known)) {
         // The name of another player can forge a row.
-        if (known.serial == 0) return listed;
+        if (known.serial == 0) return listed.name.empty() ? std::nullopt : std::optional(listed);
         return PlayerInfo{.cid = row.slot,
                           .name = known.name,
                           .guid = known.guid,

@@ -228,6 +228,8 @@ TEST_F(Identity, cannot_be_hidden_with_a_long_userinfo) {
     store_ban("GUID-Eve");
     game.leave(1);
     game.join(1, {.name = "Eve", .has_userinfo = false});
+    game.join(2, {.name = "", .guid = "NAMELESS", .has_guid = false});
+    synchronize(game.bot, standalone_wording);
     Poller poller(game.bot, [](const Event&) {});
     for (int tick : {1, 2}) poller.tick(tick);
     game.rcon.flush(Priority::poll, std::chrono::seconds(30));

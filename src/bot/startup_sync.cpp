@@ -83,14 +83,14 @@ void register_player(const BotContext& bot, const StatusPlayer& row) {
 }
 
 void remove_absent_players(const BotContext& bot, const std::vector<StatusPlayer>& present) {
-    // A line break in a name can forge a row with the player's own address, so the log is
-    // preferred.
+    // A line break in a name can forge a row with the player's own address. Only a log and
+    // "dumpuser" show whether somebody is in that slot.
     const bool has_log_events = bot.clients.slots()->position() > 0;
-    for (const Client& player : bot.clients.get_all()) {
+    const std::vector<Client> players = bot.clients.get_all();
+    for (const Client& player : players) {
         if (std::ranges::find(present, player.cid, &StatusPlayer::slot) != present.end()) continue;
         const bool has_other_slot =
-            !has_log_events &&
-            std::ranges::find(present, player.address, &StatusPlayer::address) != present.end();
+            !has_log_events && std::ranges::count(players, player.address, &Client::address) > 1;
         // A part of the list may have been lost.
         if (has_other_slot ||
             bot.parser.confirm_player(player, bot.send_options) == Presence::left) {
@@ -153,8 +153,8 @@ bool synchronize(const BotContext& bot, const BotWording& wording) {
 
 void update_players(const BotContext& bot, const std::vector<StatusPlayer>& listed,
                     const std::vector<StatusPlayer>& newcomers) {
-    remove_absent_players(bot, listed);
     for (const StatusPlayer& row : newcomers) register_player(bot, row);
+    remove_absent_players(bot, listed);
     if (!listed.empty()) load_teams(bot);
 }
 

@@ -247,6 +247,12 @@ TEST_F(Polling, updates_the_player_list_while_no_log_is_followed) {
     EXPECT_EQ(server.commands("dumpuser").size(), queries) << "nobody has joined or left";
     EXPECT_EQ(clients.get_by_cid("2").value().team, Team::Blue);
 
+    // The rest of her row is one of slot 9.
+    server.rename(2, "a\n9 0 0 b");
+    poller_.tick(1);
+    EXPECT_THAT(guids(), ElementsAre("1 GUID1", "2 GUID2"));
+    server.rename(2, "Ana");
+
     // A client keeps its address when it reconnects.
     const test::GamePlayer ana = server.player(2).value();
     server.leave(2);

@@ -114,7 +114,7 @@ void Poller::check_present_player(const Client& player, const StatusPlayer& row)
     }
     // The table can still have a banned player whose slot is someone else's by now.
     if (is_banned && is_same_player(row, player)) {
-        kick_banned_player(bot_.queued(Priority::penalty), player);
+        kick_banned_player(bot_.queued(Priority::penalty).confirming(), player);
     }
 }
 

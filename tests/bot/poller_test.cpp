@@ -278,6 +278,25 @@ TEST_F(Polling, updates_the_player_list_while_no_log_is_followed) {
     EXPECT_THAT(guids(), IsEmpty());
 }
 
+TEST_F(Polling, spares_who_takes_a_banned_players_slot_while_no_log_is_followed) {
+    set_follows_log(false);
+    Penalty ban;
+    ban.penalty_type = PenaltyType::Ban;
+    ban.client_id = store("BANNED", 0);
+    storage->save_penalty(ban);
+    server.join(3, {.guid = "BANNED", .ip = "10.0.0.5"});
+    server.ignore("players", 1);
+    std::jthread successor([this] {
+        server.wait_for("players");  // after the poll has listed the banned player
+        server.leave(3);
+        server.join(3, {.guid = "SUCCESSOR", .ip = "10.0.0.6"});
+    });
+    poller_.tick(1);
+    successor.join();
+    rcon.flush(Priority::poll, std::chrono::seconds(30));
+    EXPECT_THAT(server.kicked_guids(), IsEmpty());
+}
+
 TEST_F(Polling, stores_a_player_under_his_first_guid_after_a_store_error) {
     const auto id = store("GUID1", 0);
     server.join(3, {.guid = "THROW-AWAY"});

@@ -47,13 +47,6 @@ bool overrules(const PlayerInfo& logged, const Client& reported) {
     return is_other_player(reported, logged) || (reported.guid.empty() && !logged.guid.empty());
 }
 
-PlayerInfo read_logged_userinfo(const std::string& cid, const UserInfo& pairs) {
-    PlayerInfo logged = read_player_info(cid, pairs);
-    // The game may have cut the line inside the GUID.
-    if (is_truncated(pairs) && logged.guid.size() < full_guid_length) logged.guid.clear();
-    return logged;
-}
-
 }  // namespace
 
 EventHandler::EventHandler(const BotContext& bot, PluginRegistry& plugins, Forward forward,
@@ -138,7 +131,7 @@ std::optional<PlayerInfo> EventHandler::peek_userinfo(const std::string& cid) co
     if (!next || !next->origin.is_client_userinfo || next->client_id != slot_number(cid)) {
         return std::nullopt;
     }
-    return read_logged_userinfo(cid, read_userinfo(*next));
+    return read_player_info(cid, read_userinfo(*next));
 }
 
 void EventHandler::admit(const PlayerInfo& info) {
@@ -180,7 +173,7 @@ void EventHandler::on_client_userinfo(const std::string& cid, const UserInfo& pa
     // Missing after too long a userinfo, logged as a disconnect, which the player has shortened.
     const auto player = bot_.clients.get_by_cid(cid);
     const bool has_guid = player && !player->guid.empty();
-    const PlayerInfo logged = read_logged_userinfo(cid, pairs);
+    const PlayerInfo logged = read_player_info(cid, pairs);
     if (!player || (overrules(logged, *player) && (is_first || !has_guid))) {
         admit(logged);
     } else {

@@ -1,12 +1,10 @@
 #include "bot/game_log.h"
 
 #include <exception>
-#include <set>
 #include <string>
 #include <utility>
 
 #include "base/log.h"
-#include "base/pattern.h"
 #include "base/text.h"
 #include "base/thread.h"
 #include "parsers/urbanterror/replies.h"
@@ -14,30 +12,13 @@
 namespace qv {
 namespace {
 
-bool shows_guid(std::string_view text) {
-    static const Pattern userinfo(R"((?m)^ *\d+:\d+ *ClientUserinfo: .*\\cl_guid\\[^\\])");
-    return userinfo.found_in(repair_utf8(text));
-}
-
-// A line feed in a userinfo ends its line, and can hide an oversized value. So after a line without
-// a GUID, "dumpuser" is not safe.
-void mark_unsafe_slots(std::string_view text, const BotContext& bot) {
-    std::set<std::int64_t> unsafe;
-    for (const std::string_view line : lines(text)) {
-        if (line.find("ClientUserinfo: ") == line.npos) continue;
-        const std::string content = repair_utf8(line);
-        const ParsedAction action = bot.parser.parse_line({content, std::nullopt, content});
-        const auto* event = std::get_if<Event>(&action);
-        if (!event || !event->origin.is_client_userinfo) continue;
-        const UserInfo pairs = read_userinfo(*event);
-        const bool lacks_guid = read_player_info("", pairs).guid.empty() && !is_truncated(pairs);
-        if (lacks_guid || is_oversized(pairs)) {
-            unsafe.insert(*event->client_id);
-        } else {
-            unsafe.erase(*event->client_id);
-        }
-    }
-    for (const std::int64_t slot : unsafe) bot.clients.slots()->userinfo_logged(slot, "", {}, true);
+// Parses a line. The slot tracker learns of its event.
+std::optional<Event> read_event(const std::string& line, const BotContext& bot) {
+    ParsedAction action = bot.parser.parse_line({line, std::nullopt, line});
+    auto* event = std::get_if<Event>(&action);
+    if (!event) return std::nullopt;
+    track_event(*event, bot);
+    return std::move(*event);
 }
 
 }  // namespace
@@ -51,7 +32,9 @@ bool GameLog::open(const BotContext& bot) {
     try {
         tailer_.emplace(path_, poll_interval_);
         tailer_->start();
-        mark_unsafe_slots(tailer_->previous_text(), bot);
+        for (const std::string_view line : lines(tailer_->previous_text())) {
+            read_event(repair_utf8(line), bot);
+        }
         return true;
     } catch (const std::exception& error) {
         tailer_.reset();
@@ -62,8 +45,6 @@ bool GameLog::open(const BotContext& bot) {
 }
 
 void GameLog::follow(const BotContext& bot, Queue<Event>& events, const std::stop_token& stop) {
-    // Otherwise the first player to join could hide their GUID and be asked for it.
-    if (shows_guid(tailer_->previous_text())) bot.clients.slots()->expect_guids();
     log::info(started_message_, {{"path", path_.string()}});
     while (!stop.stop_requested()) {
         try {
@@ -80,12 +61,7 @@ void GameLog::follow(const BotContext& bot, Queue<Event>& events, const std::sto
 void GameLog::read_events(const BotContext& bot, Queue<Event>& events,
                           const std::stop_token& stop) {
     while (auto line = tailer_->next_line(stop)) {
-        LogLine read{*line, std::nullopt, *std::move(line)};
-        ParsedAction action = bot.parser.parse_line(read);
-        if (auto* event = std::get_if<Event>(&action)) {
-            track_event(*event, bot);
-            events.push(std::move(*event));
-        }
+        if (auto event = read_event(*line, bot)) events.push(*std::move(event));
     }
 }
 

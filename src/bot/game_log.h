@@ -21,7 +21,7 @@ public:
             std::string_view started_message);
 
     // Opens the log at its current end, where follow() begins. False, after logging the error, when
-    // it cannot be opened. Earlier lines show for which slots "dumpuser" is not safe.
+    // it cannot be opened. Earlier lines identify the players who are connected already.
     bool open(const BotContext& bot);
 
     // Queues the events in log order, waiting while the queue is full, until a stop is requested.

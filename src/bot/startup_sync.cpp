@@ -25,7 +25,11 @@ constexpr IdentifyOptions sync_options{"Player sync: get_client_by_guid failed",
 std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& row) {
     if (row.address == "bot") return std::nullopt;
     const PlayerInfo listed{
-        .cid = row.slot, .name = row.player_name(), .address = row.address, .ip = row.ip()};
+        .cid = row.slot,
+        .name = row.player_name(),
+        .guid = bot.clients.slots()->logged_guid(row.slot, ip_address(row.ip())),
+        .address = row.address,
+        .ip = row.ip()};
     const Client known = bot.player_in_slot(row.slot);
     if (!bot.clients.slots()->allows_dumpuser(known)) {
         // The name of another player can forge a row.

@@ -32,11 +32,6 @@ void SlotTracker::map_started() {
     map_started_at_ = position_;
 }
 
-void SlotTracker::expect_guids() {
-    const std::lock_guard lock(mutex_);
-    logs_guids_ = true;
-}
-
 void SlotTracker::connected(std::int64_t number) {
     const std::lock_guard lock(mutex_);
     Slot& slot = slots_[number];
@@ -56,7 +51,7 @@ void SlotTracker::userinfo_logged(std::int64_t number, std::string guid,
     Slot& slot = slots_[number];
     slot.is_reported = true;
     slot.is_oversized = is_oversized;
-    if (!std::exchange(slot.awaits_userinfo, false)) return;
+    if (!std::exchange(slot.awaits_userinfo, false) && !slot.guid.empty()) return;
     slot.guid = std::move(guid);
     slot.ip = std::move(ip);
 }
@@ -108,6 +103,13 @@ bool SlotTracker::allows_dumpuser(const Client& player) const {
     const Slot slot = found == slots_.end() ? Slot() : found->second;
     if (!logs_guids_) return !slot.is_oversized;
     return player.serial != 0 && player.guid.empty() && !slot.is_reported;
+}
+
+std::string SlotTracker::logged_guid(std::string_view cid,
+                                     const std::optional<std::string>& ip) const {
+    const std::lock_guard lock(mutex_);
+    const auto slot = slots_.find(slot_number(cid).value_or(-1));
+    return slot != slots_.end() && slot->second.ip == ip ? slot->second.guid : "";
 }
 
 }  // namespace qv

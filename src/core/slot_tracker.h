@@ -7,6 +7,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "model/client.h"
 
@@ -28,9 +29,6 @@ public:
                          bool is_oversized = false);
     void disconnected(std::int64_t slot);
 
-    // Called when the log is known to show GUIDs, before it has shown one.
-    void expect_guids();
-
     // Called by the player table: the serial of the slot's player, 0 when it is empty.
     void set_serial(std::int64_t slot, std::uint64_t serial);
     // The server acknowledged a kick. The player counts as gone until the log can confirm it.
@@ -43,9 +41,10 @@ public:
     bool still_holds(const Client& player) const;
     // Whether "dumpuser" may be sent for the player's slot. Not once the log identifies players:
     // any of them can send a userinfo that crashes the game server at the next "dumpuser". The
-    // exception is a player in the table whose GUID has stayed unknown since before the log was
-    // opened.
+    // exception is a player in the table who connected too long ago for the log to show them.
     bool allows_dumpuser(const Client& player) const;
+    // The GUID that the log shows for the slot's player; empty when it shows none, or another IP.
+    std::string logged_guid(std::string_view cid, const std::optional<std::string>& ip) const;
 
 private:
     using Clock = std::chrono::steady_clock;
@@ -56,7 +55,7 @@ private:
         bool awaits_userinfo = false;
         bool is_reported = false;   // the log has shown a connect or a userinfo
         bool is_oversized = false;  // "dumpuser" would crash the game server
-        std::string guid;           // from the first userinfo after that ClientConnect
+        std::string guid;           // the first that is logged after that ClientConnect
         std::optional<std::string> ip;
         Clock::time_point kicked_until;
     };

@@ -26,23 +26,24 @@ TEST(GameLog, knows_from_earlier_lines_that_the_game_logs_guids) {
     EXPECT_FALSE(allows_dumpuser());
 }
 
-// They stay, because honest clients omit their GUID too. The bot must not ask for them when it
-// restarts.
-TEST(GameLog, knows_from_earlier_lines_whose_userinfo_can_crash_the_game_server) {
+// Any of them may have sent a userinfo that crashes the game server at the next "dumpuser".
+TEST(GameLog, identifies_the_players_who_are_connected_when_the_bot_starts) {
     test::BotParts parts;
     const std::string oversized = "\\x\\" + std::string(600, 'x');
     parts.server.join(1, {.name = "Rico", .guid = "GUID1"});
     parts.server.join(2, {.name = "Mallory", .forged_keys = "\\x\\\n" + oversized});
-    parts.server.join(3, {.name = "Trudy", .forged_keys = oversized});
+    parts.server.join(3, {.name = "Trudy", .forged_keys = "\\cl_guid\\GUID3\\x\\\n" + oversized});
     parts.server.join(4, {.name = "Mallory", .forged_keys = oversized});
     parts.server.leave(4);
     parts.server.join(4, {.name = "Ana", .guid = "GUID4"});
     GameLog log(parts.server.log_path(), std::chrono::milliseconds(2), "");
     ASSERT_TRUE(log.open(parts.bot));
+    parts.server.join(5, {.name = "Mallory", .forged_keys = oversized});
     synchronize(parts.bot, standalone_wording);
-    EXPECT_EQ(parts.server.crashes(), 0);
+    EXPECT_EQ(parts.server.commands("dumpuser").size(), 0u);
     EXPECT_EQ(parts.clients.get_by_cid("1").value().guid, "GUID1");
     EXPECT_EQ(parts.clients.get_by_cid("2").value().name, "Mallory");
+    EXPECT_EQ(parts.clients.get_by_cid("3").value().guid, "GUID3");
     EXPECT_EQ(parts.clients.get_by_cid("4").value().guid, "GUID4");
 }
 

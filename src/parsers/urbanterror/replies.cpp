@@ -6,6 +6,7 @@
 
 #include "base/pattern.h"
 #include "base/text.h"
+#include "core/slot_tracker.h"
 #include "parsers/urbanterror/log_line.h"
 
 namespace qv {
@@ -35,6 +36,13 @@ bool is_name_key(std::string_view key) {
 bool has_name_key(std::string_view line) {
     const std::vector<std::string_view> parts = words(line);
     return !parts.empty() && is_name_key(parts.front());
+}
+
+// Whether the game may have cut the log line, as it does at about 1,000 characters.
+bool is_truncated(const UserInfo& pairs) {
+    std::size_t size = 0;
+    for (const auto& [key, value] : pairs) size += key.size() + value.size() + 2;
+    return size >= min_truncated_userinfo;
 }
 
 std::string without_blanks(std::string text) {
@@ -114,15 +122,10 @@ PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs) {
         if (field == std::end(fields)) continue;
         if (seen.insert(field->key).second || !field->first_counts) player.*field->member = value;
     }
+    if (is_truncated(pairs) && player.guid.size() < full_guid_length) player.guid.clear();
     player.name = without_blanks(std::move(player.name));
     player.ip = player.address.substr(0, player.address.find(':'));
     return player;
-}
-
-bool is_truncated(const UserInfo& pairs) {
-    std::size_t size = 0;
-    for (const auto& [key, value] : pairs) size += key.size() + value.size() + 2;
-    return size >= min_truncated_userinfo;
 }
 
 bool is_oversized(const UserInfo& pairs) {

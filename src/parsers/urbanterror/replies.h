@@ -51,11 +51,10 @@ struct PlayerInfo {
     bool is_account_validated = false;  // `authl` is from the game log, not from the userinfo
 };
 PlayerInfo read_player_info(std::string_view cid, std::string_view reply);
-// The same from a userinfo line of the game log. Its keys are exact, so the first "name" counts.
+// The same from a userinfo line of the game log. Its keys are exact, so the first "name" counts. A
+// GUID that the game has cut off is empty.
 using UserInfo = std::vector<std::pair<std::string, std::string>>;
 PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs);
-// Whether the game may have cut the line, as it does at about 1,000 characters.
-bool is_truncated(const UserInfo& pairs);
 // Whether a "dumpuser" for the player would crash the game server.
 bool is_oversized(const UserInfo& pairs);
 // The pairs of an "EVT_CLIENT_INFO_CHANGE"; empty when its data has another form.

@@ -24,16 +24,20 @@ constexpr IdentifyOptions sync_options{"Player sync: get_client_by_guid failed",
 // a player without userinfo.
 std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& row) {
     if (row.address == "bot") return std::nullopt;
-    const PlayerInfo listed{
-        .cid = row.slot,
-        .name = row.player_name(),
-        .guid = bot.clients.slots()->logged_guid(row.slot, ip_address(row.ip())),
-        .address = row.address,
-        .ip = row.ip()};
+    const SlotTracker& slots = *bot.clients.slots();
+    const std::optional<std::string> guid = slots.logged_guid(row.slot, ip_address(row.ip()));
+    const PlayerInfo listed{.cid = row.slot,
+                            .name = row.player_name(),
+                            .guid = guid.value_or(""),
+                            .address = row.address,
+                            .ip = row.ip()};
     const Client known = bot.player_in_slot(row.slot);
-    if (!bot.clients.slots()->allows_dumpuser(known)) {
-        // The name of another player can forge a row.
-        if (known.serial == 0) return listed.name.empty() ? std::nullopt : std::optional(listed);
+    if (!slots.allows_dumpuser(known)) {
+        // The name of another player can forge a row, even before the real one.
+        const bool is_identified_by_log = known.guid.empty() && !listed.guid.empty();
+        if (known.serial == 0 || is_identified_by_log || !slots.still_holds(known)) {
+            return listed.name.empty() && !guid ? std::nullopt : std::optional(listed);
+        }
         return PlayerInfo{.cid = row.slot,
                           .name = known.name,
                           .guid = known.guid,
@@ -55,13 +59,13 @@ std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& r
 
 void register_player(const BotContext& bot, const StatusPlayer& row) {
     const std::uint64_t log_position = bot.clients.slots()->position();
-    // Unlike Game::follows_log, false just after the log was opened: players may have joined and
-    // left before.
     const bool has_log_events = log_position > 0;
     std::optional<PlayerInfo> info = query_row(bot, row);
     if (!info) {
         // One of the game's bots may have taken a player's slot.
-        if (!has_log_events) remove_player(bot, row.slot);
+        if (!has_log_events || !bot.clients.slots()->still_holds(bot.player_in_slot(row.slot))) {
+            remove_player(bot, row.slot);
+        }
         return;
     }
 

@@ -105,11 +105,12 @@ bool SlotTracker::allows_dumpuser(const Client& player) const {
     return player.serial != 0 && player.guid.empty() && !slot.is_reported;
 }
 
-std::string SlotTracker::logged_guid(std::string_view cid,
-                                     const std::optional<std::string>& ip) const {
+std::optional<std::string> SlotTracker::logged_guid(std::string_view cid,
+                                                    const std::optional<std::string>& ip) const {
     const std::lock_guard lock(mutex_);
     const auto slot = slots_.find(slot_number(cid).value_or(-1));
-    return slot != slots_.end() && slot->second.ip == ip ? slot->second.guid : "";
+    if (slot == slots_.end() || slot->second.ip != ip) return std::nullopt;
+    return slot->second.guid;
 }
 
 }  // namespace qv

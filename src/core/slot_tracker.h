@@ -43,8 +43,10 @@ public:
     // any of them can send a userinfo that crashes the game server at the next "dumpuser". The
     // exception is a player in the table who connected too long ago for the log to show them.
     bool allows_dumpuser(const Client& player) const;
-    // The GUID that the log shows for the slot's player; empty when it shows none, or another IP.
-    std::string logged_guid(std::string_view cid, const std::optional<std::string>& ip) const;
+    // The GUID in the logged userinfo of the slot's player, possibly empty. Nothing when the log
+    // shows no userinfo with this IP.
+    std::optional<std::string> logged_guid(std::string_view cid,
+                                           const std::optional<std::string>& ip) const;
 
 private:
     using Clock = std::chrono::steady_clock;

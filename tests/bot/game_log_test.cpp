@@ -36,6 +36,9 @@ TEST(GameLog, identifies_the_players_who_are_connected_when_the_bot_starts) {
     parts.server.join(4, {.name = "Mallory", .forged_keys = oversized});
     parts.server.leave(4);
     parts.server.join(4, {.name = "Ana", .guid = "GUID4"});
+    parts.server.join(6, {.name = "x\n 7 0 50 y"});  // forges a row for slot 7
+    parts.server.join(7, {.name = "Lena", .guid = "GUID7"});
+    parts.server.join(8, {.name = "", .guid = "GUID8"});
     GameLog log(parts.server.log_path(), std::chrono::milliseconds(2), "");
     ASSERT_TRUE(log.open(parts.bot));
     parts.server.join(5, {.name = "Mallory", .forged_keys = oversized});
@@ -45,6 +48,25 @@ TEST(GameLog, identifies_the_players_who_are_connected_when_the_bot_starts) {
     EXPECT_EQ(parts.clients.get_by_cid("2").value().name, "Mallory");
     EXPECT_EQ(parts.clients.get_by_cid("3").value().guid, "GUID3");
     EXPECT_EQ(parts.clients.get_by_cid("4").value().guid, "GUID4");
+    EXPECT_EQ(parts.clients.get_by_cid("7").value().guid, "GUID7");
+    EXPECT_EQ(parts.clients.get_by_cid("8").value().guid, "GUID8");
+}
+
+// Until then, the table is only as new as the last poll.
+TEST(GameLog, identifies_who_has_taken_a_slot_before_the_log_could_be_opened) {
+    test::BotParts parts;
+    for (const int slot : {1, 2, 3}) parts.server.join(slot, {.name = "Rico", .ip = "10.0.0.5"});
+    synchronize(parts.bot, standalone_wording);
+    for (const int slot : {1, 2}) parts.server.leave(slot);
+    parts.server.join(1, {.name = "Ana", .guid = "ANA", .ip = "10.0.0.5"});
+    parts.server.join(2, {.name = "Cheetah", .ip = "bot"});
+    const std::string guid = parts.clients.get_by_cid("3").value().guid;
+    GameLog log(parts.server.log_path(), std::chrono::milliseconds(2), "");
+    ASSERT_TRUE(log.open(parts.bot));
+    synchronize(parts.bot, standalone_wording);
+    EXPECT_EQ(parts.clients.get_by_cid("1").value().guid, "ANA");
+    EXPECT_FALSE(parts.clients.get_by_cid("2"));
+    EXPECT_EQ(parts.clients.get_by_cid("3").value().guid, guid);
 }
 
 }  // namespace

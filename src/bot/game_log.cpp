@@ -1,6 +1,7 @@
 #include "bot/game_log.h"
 
 #include <exception>
+#include <ranges>
 #include <string>
 #include <utility>
 
@@ -32,7 +33,8 @@ bool GameLog::open(const BotContext& bot) {
     try {
         tailer_.emplace(path_, poll_interval_);
         tailer_->start();
-        for (const std::string_view line : lines(tailer_->previous_text())) {
+        // The text may begin inside a chat line, whose rest could pass for any event.
+        for (const auto line : lines(tailer_->previous_text()) | std::views::drop(1)) {
             read_event(repair_utf8(line), bot);
         }
         return true;

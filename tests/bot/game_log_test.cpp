@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/file.h"
 #include "bot/startup_sync.h"
 #include "bot_parts.h"
 
@@ -50,6 +51,15 @@ TEST(GameLog, identifies_the_players_who_are_connected_when_the_bot_starts) {
     EXPECT_EQ(parts.clients.get_by_cid("4").value().guid, "GUID4");
     EXPECT_EQ(parts.clients.get_by_cid("7").value().guid, "GUID7");
     EXPECT_EQ(parts.clients.get_by_cid("8").value().guid, "GUID8");
+}
+
+TEST(GameLog, ignores_the_rest_of_a_line_at_which_the_earlier_text_begins) {
+    const test::BotParts parts;
+    const auto path = parts.directory / "cut.log";
+    replace_file(path, "ClientUserinfo: 1 \\ip\\10.0.0.5:27960\\cl_guid\\ADMIN\n  0:01 Warmup:\n");
+    GameLog log(path, std::chrono::milliseconds(2), "");
+    ASSERT_TRUE(log.open(parts.bot));
+    EXPECT_FALSE(parts.clients.slots()->logged_guid("1", "10.0.0.5"));
 }
 
 // Until then, the table is only as new as the last poll.

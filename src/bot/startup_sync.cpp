@@ -19,9 +19,9 @@ constexpr IdentifyOptions sync_options{"Player sync: get_client_by_guid failed",
                                        "Player sync: failed to save client",
                                        "Player sync: failed to save client auth"};
 
-// The player's userinfo. If the log identifies players, what the table has. Without either, what
-// the status row shows: the poller asks for the GUID later. Nothing for the game's own bots and for
-// a player without userinfo.
+// The player's userinfo. If the log identifies players, what the table or the log has. Without
+// either, what the status row shows: the poller asks for the GUID later. Nothing for the game's own
+// bots and for a player without userinfo.
 std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& row) {
     if (row.address == "bot") return std::nullopt;
     const SlotTracker& slots = *bot.clients.slots();

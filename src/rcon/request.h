@@ -81,6 +81,7 @@ struct RconRequest {
     SendOptions options = {};
     bool reads_reply = false;  // false: the first datagram completes the request
     int retries = 0;           // further attempts after silence
+    bool is_repeated = false;  // the previous attempt got no answer
     std::function<void(RconResult)> complete = {};  // called exactly once
 };
 

@@ -117,7 +117,9 @@ void RconSender::send_next() {
     lock.unlock();
 
     if (request.options.precondition && !request.options.precondition()) {
-        return finish(std::move(request), {.delivery = Delivery::cancelled});
+        // A kick whose reply was lost has removed the player.
+        const Delivery delivery = request.is_repeated ? Delivery::answered : Delivery::cancelled;
+        return finish(std::move(request), {.delivery = delivery});
     }
     try {
         Exchange exchange(server_, rcon_packet(password_, request.command), timing_,
@@ -142,6 +144,7 @@ bool RconSender::receive(InFlight& sent) {
     if (exchange.answered()) {
         finish(std::move(request), {.delivery = Delivery::answered, .reply = exchange.reply()});
     } else if (request.retries-- > 0) {
+        request.is_repeated = true;
         const std::lock_guard lock(mutex_);
         queue_.push_front(std::move(request));
         --active_;

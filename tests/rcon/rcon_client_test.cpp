@@ -117,13 +117,14 @@ TEST(RconRetry, repeats_only_queries_and_set_and_only_once) {
                                      "map ut4_casa", "settings", "g_gear", "g_gear", "last"));
 }
 
-TEST(RconRetry, checks_the_precondition_again) {
+// A kick whose reply was lost has removed the player.
+TEST(RconRetry, takes_a_command_that_is_no_longer_possible_for_answered) {
     test::GameServer server;
     server.ignore();
     const auto is_first_attempt = [&] { return server.commands().empty(); };
     EXPECT_EQ(server.unpaced_client().execute("clientkick 3", {.precondition = is_first_attempt},
                                               Retry::once),
-              Delivery::cancelled);
+              Delivery::answered);
     EXPECT_EQ(server.commands().size(), 1u);
 }
 

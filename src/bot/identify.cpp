@@ -115,7 +115,7 @@ PlayerInfo query_player_info(const BotContext& bot, const std::string& cid) {
 PlayerInfo with_validated_account(PlayerInfo info, const std::optional<Client>& occupant) {
     if (!occupant || !occupant->is_account_validated) return info;
     const bool is_same_player =
-        occupant->guid.empty() ? !is_other_player(*occupant, info) : occupant->guid == info.guid;
+        occupant->guid.empty() ? occupant->address == info.address : occupant->guid == info.guid;
     if (is_same_player) {
         info.authl = occupant->auth;
         info.is_account_validated = true;
@@ -130,9 +130,9 @@ bool is_other_player(const Client& player, const PlayerInfo& info) {
 void add_player(const BotContext& bot, const std::string& cid, Client player) {
     const auto previous = bot.clients.get_by_cid(cid);
     // A player without GUID has been identified late.
-    const bool is_same_player =
-        previous && !player.guid.empty() &&
-        (previous->guid == player.guid || (previous->guid.empty() && previous->ip == player.ip));
+    const bool is_same_player = previous && !player.guid.empty() &&
+                                (previous->guid == player.guid ||
+                                 (previous->guid.empty() && previous->address == player.address));
     const auto refresh = [&](Client& live) {
         refresh_record(live, player);
         live.awaits_reconnect = false;

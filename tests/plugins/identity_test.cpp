@@ -95,8 +95,12 @@ TEST_F(Identity, keeps_the_validated_account_for_the_connection) {
     }
 
     game.server.crash_and_restart();
-    game.join(2, "Newcomer");
+    game.join(2, {.name = "Newcomer", .has_guid = false});
     EXPECT_EQ(game.player(2).auth, "");
+    log_line(R"(AccountValidated: 2 - newcomer - -1 - "")");
+    game.server.crash_and_restart();
+    game.join(2, "Brother");
+    EXPECT_EQ(game.player(2).auth, "") << "another port of the same network";
 }
 
 TEST_F(Identity, has_the_name_that_players_see) {

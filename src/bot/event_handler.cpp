@@ -181,6 +181,8 @@ void EventHandler::on_client_userinfo(const std::string& cid, const UserInfo& pa
             merge_changes(live, logged);
             live.awaits_reconnect = false;
             // A later "dumpuser" reply must match this address.
+            // After a client crash, the player connects again without a disconnect.
+            live.log_position = std::max(live.log_position, log_position_);
             if (!live.ip) live.ip = ip_address(logged.ip);
         });
     }

@@ -152,6 +152,9 @@ TEST_F(Identity, can_be_missing) {
     EXPECT_EQ(game.player(2).guid, "GUID-Rico");
 
     game.join(3, {.name = "Ana", .has_guid = false});
+    // Her client crashes, and the game gives her the same slot again without a disconnect.
+    game.join(3, game.server.player(3).value());
+    EXPECT_THAT(game.say(3, "!help"), Contains(StartsWith("tell 3 ")));
     EXPECT_THAT(game.say(0, "!kick ana"), Contains("clientkick 3"));
 }
 

@@ -64,9 +64,11 @@ void Poller::poll_status() {
     std::vector<Client> players = bot_.clients.get_all();
     const std::string reply = bot_.rcon.send("status", bot_.send_options).text;
     const std::vector<StatusPlayer> rows = read_status(reply);
-    const bool follows_log = bot_.game.read([](const Game& game) { return game.follows_log; });
-    if (!follows_log && has_status_header(reply)) {
+    const bool needs_list =
+        bot_.game.read([](const Game& game) { return !game.follows_log || game.lacks_players; });
+    if (needs_list && has_status_header(reply)) {
         update_listed(rows);
+        bot_.game.change([](Game& game) { game.lacks_players = false; });
         players = bot_.clients.get_all();
     }
     for (const Client& player : players) {

@@ -155,6 +155,7 @@ void load_server_info(const BotContext& bot, const BotWording& wording) {
 
 bool synchronize(const BotContext& bot, const BotWording& wording) {
     const bool has_players = load_players(bot);
+    bot.game.change([&](Game& game) { game.lacks_players = !has_players; });
     load_server_info(bot, wording);
     return has_players;
 }

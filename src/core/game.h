@@ -28,6 +28,8 @@ struct Game {
     std::uint32_t round_number = 0;
     // Whether the bot reads the game log. Without it there are no events from the game.
     bool follows_log = false;
+    // The game server did not answer when the players were to be loaded.
+    bool lacks_players = false;
 };
 
 using GameState = Guarded<Game>;

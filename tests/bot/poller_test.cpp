@@ -134,6 +134,15 @@ TEST_F(Polling, startup_loads_the_connected_players) {
     EXPECT_THAT(take_seen(), IsEmpty()) << "they are added silently";
 }
 
+TEST_F(Polling, loads_the_players_after_a_startup_without_answer) {
+    server.join(1, {.name = "Rico", .guid = "GUID1"});
+    server.ignore("status", 2);
+    synchronize(bot, standalone_wording);
+    EXPECT_EQ(clients.count(), 0U);
+    poller_.tick(1);
+    EXPECT_EQ(clients.get_by_cid("1").value().guid, "GUID1");
+}
+
 TEST_F(Polling, kicks_a_banned_player_but_not_his_successor_from_the_same_address) {
     Penalty ban;
     ban.penalty_type = PenaltyType::Ban;

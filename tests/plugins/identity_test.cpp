@@ -314,6 +314,11 @@ TEST_F(Penalties, from_the_web_hit_players_whose_rows_a_name_hides_or_forges) {
     EXPECT_EQ(game.bot.confirming().kick(game.player(1), ""), Delivery::answered);
 }
 
+    // "status" cuts off the name, and the player's router has given them another port.
+    game.join(1, "The player with the longest name of all");
+    game.server.change_userinfo(1, [](auto& player) { ++player.port; });
+    EXPECT_EQ(game.bot.confirming().kick(game.player(1), ""), Delivery::answered);
+
 TEST_F(Penalties, for_a_joining_banned_player_spare_the_next_occupant) {
     store_ban("GUID-Eve");
     const Commands sent = game.play([](GameServer& server) {

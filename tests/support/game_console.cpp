@@ -195,10 +195,10 @@ std::string GameServer::status() const {
     for (const auto& [slot, player] : players_) {
         const std::string address =
             player.ip == "bot" ? player.ip : fmt::format("{}:{}", player.ip, player.port);
-        text +=
-            fmt::format("{:3} {:5} {:>4} {:15} {:7} {:21} {:5} {:5}\n", slot, player.score,
-                        player.loading ? "CNCT" : std::to_string(player.ping),
-                        (player.has_userinfo ? player.name : "") + "^7", 0, address, 1234, 25000);
+        text += fmt::format("{:3} {:5} {:>4} {:15} {:7} {:21} {:5} {:5}\n", slot, player.score,
+                            player.loading ? "CNCT" : std::to_string(player.ping),
+                            (player.has_userinfo ? player.name.substr(0, 31) : "") + "^7", 0,
+                            address, 1234, 25000);
     }
     return text + "\n";
 }

@@ -14,6 +14,7 @@ namespace qv {
 namespace {
 
 constexpr std::size_t min_truncated_userinfo = 900;
+constexpr std::size_t max_status_name = 31;  // "status" cuts off the rest
 
 struct Entry {
     std::string_view key;
@@ -62,8 +63,11 @@ std::string StatusPlayer::player_name() const {
 }
 
 bool is_same_player(const StatusPlayer& row, const Client& player) {
-    return row.address == player.address ||
-           (ip_address(row.ip()) == player.ip && row.player_name() == player.name);
+    if (row.address == player.address) return true;
+    const std::string name = row.player_name();
+    const bool has_name =
+        row.name.size() < max_status_name ? player.name == name : player.name.starts_with(name);
+    return has_name && ip_address(row.ip()) == player.ip;
 }
 
 bool has_status_header(std::string_view reply) {

@@ -39,9 +39,8 @@ void SlotTracker::connected(std::int64_t number) {
     const bool follows_map_start = slot.connected_at < map_started_at_;
     if (!follows_map_start) slot.vacated_at = position_;
     slot.connected_at = position_;
-    slot.awaits_userinfo = true;
     slot.is_reported = true;
-    slot.is_oversized = false;
+    forget_userinfo(slot);
 }
 
 void SlotTracker::userinfo_logged(std::int64_t number, std::string guid,
@@ -51,7 +50,7 @@ void SlotTracker::userinfo_logged(std::int64_t number, std::string guid,
     Slot& slot = slots_[number];
     slot.is_reported = true;
     slot.is_oversized = is_oversized;
-    if (!std::exchange(slot.awaits_userinfo, false) && !slot.guid.empty()) return;
+    if (!slot.guid.empty()) return;
     slot.guid = std::move(guid);
     slot.ip = std::move(ip);
 }
@@ -60,7 +59,10 @@ void SlotTracker::disconnected(std::int64_t number) {
     const std::lock_guard lock(mutex_);
     Slot& slot = slots_[number];
     slot.vacated_at = position_;
-    slot.awaits_userinfo = false;
+    forget_userinfo(slot);
+}
+
+void SlotTracker::forget_userinfo(Slot& slot) {
     slot.is_oversized = false;
     slot.guid.clear();
     slot.ip.reset();

@@ -54,13 +54,14 @@ private:
         std::uint64_t serial = 0;
         std::uint64_t vacated_at = 0;    // log position at which the previous connection ended
         std::uint64_t connected_at = 0;  // log position of the latest ClientConnect
-        bool awaits_userinfo = false;
-        bool is_reported = false;   // the log has shown a connect or a userinfo
-        bool is_oversized = false;  // "dumpuser" would crash the game server
-        std::string guid;           // the first that is logged after that ClientConnect
+        bool is_reported = false;        // the log has shown a connect or a userinfo
+        bool is_oversized = false;       // "dumpuser" would crash the game server
+        std::string guid;                // the first that is logged after that ClientConnect
         std::optional<std::string> ip;
         Clock::time_point kicked_until;
     };
+
+    static void forget_userinfo(Slot& slot);
 
     mutable std::mutex mutex_;
     std::map<std::int64_t, Slot> slots_;

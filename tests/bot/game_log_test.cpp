@@ -40,6 +40,8 @@ TEST(GameLog, identifies_the_players_who_are_connected_when_the_bot_starts) {
     parts.server.join(6, {.name = "x\n 7 0 50 y"});  // forges a row for slot 7
     parts.server.join(7, {.name = "Lena", .guid = "GUID7"});
     parts.server.join(8, {.name = "", .guid = "GUID8"});
+    parts.server.join(9, {.name = "Boss", .guid = "GUID9"});
+    parts.server.write_log("ClientConnect: 9");  // somebody whose userinfo is not logged yet
     GameLog log(parts.server.log_path(), std::chrono::milliseconds(2), "");
     ASSERT_TRUE(log.open(parts.bot));
     parts.server.join(5, {.name = "Mallory", .forged_keys = oversized});
@@ -51,6 +53,7 @@ TEST(GameLog, identifies_the_players_who_are_connected_when_the_bot_starts) {
     EXPECT_EQ(parts.clients.get_by_cid("4").value().guid, "GUID4");
     EXPECT_EQ(parts.clients.get_by_cid("7").value().guid, "GUID7");
     EXPECT_EQ(parts.clients.get_by_cid("8").value().guid, "GUID8");
+    EXPECT_EQ(parts.clients.get_by_cid("9").value().guid, "");
 }
 
 TEST(GameLog, ignores_the_rest_of_a_line_at_which_the_earlier_text_begins) {

@@ -93,9 +93,10 @@ std::vector<Event> EventHandler::update_state(const Event& event) {
         }
         if (is("EVT_CLIENT_AUTH") && text) on_account(cid, *text);
         if (is("EVT_CLIENT_INFO_CHANGE")) {
-            const UserInfo pairs = read_userinfo(event);
-            if (!event.origin.is_client_userinfo) return on_userinfo_changed(cid, pairs);
-            on_client_userinfo(cid, pairs);
+            if (!event.origin.is_client_userinfo) {
+                return on_userinfo_changed(cid, read_userinfo(event));
+            }
+            on_client_userinfo(read_player_info(event));
         }
     }
     return derive_flag_events(event, bot_.event_registry);
@@ -131,7 +132,7 @@ std::optional<PlayerInfo> EventHandler::peek_userinfo(const std::string& cid) co
     if (!next || !next->origin.is_client_userinfo || next->client_id != slot_number(cid)) {
         return std::nullopt;
     }
-    return read_player_info(cid, read_userinfo(*next));
+    return read_player_info(*next);
 }
 
 void EventHandler::admit(const PlayerInfo& info) {
@@ -168,25 +169,25 @@ void EventHandler::on_account(const std::string& cid, const std::string& account
 
 // A player can put anything into their userinfo at any time. Only the first line of a connection
 // that shows a GUID counts for their identity.
-void EventHandler::on_client_userinfo(const std::string& cid, const UserInfo& pairs) {
+void EventHandler::on_client_userinfo(const PlayerInfo& logged) {
+    const std::string& cid = logged.cid;
     const bool is_first = awaiting_userinfo_.erase(cid) > 0;
     // Missing after too long a userinfo, logged as a disconnect, which the player has shortened.
     const auto player = bot_.clients.get_by_cid(cid);
     const bool has_guid = player && !player->guid.empty();
-    const PlayerInfo logged = read_player_info(cid, pairs);
     if (!player || (overrules(logged, *player) && (is_first || !has_guid))) {
         admit(logged);
     } else {
         bot_.clients.update(cid, [&](Client& live) {
             merge_changes(live, logged);
             live.awaits_reconnect = false;
-            // A later "dumpuser" reply must match this address.
             // After a client crash, the player connects again without a disconnect.
             live.log_position = std::max(live.log_position, log_position_);
+            // A later "dumpuser" reply must match this address.
             if (!live.ip) live.ip = ip_address(logged.ip);
         });
     }
-    if (is_oversized(pairs)) bot_.queued(Priority::penalty).kick(cid, "Invalid userinfo");
+    if (logged.is_invalid) bot_.queued(Priority::penalty).kick(cid, "Invalid userinfo");
 }
 
 std::vector<Event> EventHandler::on_userinfo_changed(const std::string& cid,

@@ -37,7 +37,7 @@ private:
     void on_map_change(const MapChange& change);
     void on_connect(const std::string& cid);
     void on_account(const std::string& cid, const std::string& account);
-    void on_client_userinfo(const std::string& cid, const UserInfo& pairs);
+    void on_client_userinfo(const PlayerInfo& logged);
     std::vector<Event> on_userinfo_changed(const std::string& cid, const UserInfo& pairs);
 
     std::optional<PlayerInfo> peek_userinfo(const std::string& cid) const;

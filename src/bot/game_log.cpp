@@ -77,9 +77,8 @@ void track_event(Event& event, const BotContext& bot) {
     if (events.is(event, "EVT_CLIENT_CONNECT")) slots.connected(slot);
     if (events.is(event, "EVT_CLIENT_DISCONNECT")) slots.disconnected(slot);
     if (event.origin.is_client_userinfo) {
-        const UserInfo pairs = read_userinfo(event);
-        const PlayerInfo info = read_player_info(std::to_string(slot), pairs);
-        slots.userinfo_logged(slot, info.guid, ip_address(info.ip), is_oversized(pairs));
+        const PlayerInfo info = read_player_info(event);
+        slots.userinfo_logged(slot, info.guid, ip_address(info.ip), info.is_invalid);
     }
 }
 

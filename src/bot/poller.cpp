@@ -140,7 +140,8 @@ void Poller::kick_players_without_userinfo(const std::vector<StatusPlayer>& rows
         Client player = bot_.player_in_slot(row.slot);
         // An honest player without a name has an address in the table, from the userinfo.
         const bool has_userinfo = !row.player_name().empty() || !player.address.empty();
-        if (row.address == "bot" || has_userinfo) continue;
+        const bool is_valid = has_userinfo && !bot_.clients.slots()->has_invalid_userinfo(row.slot);
+        if (row.address == "bot" || is_valid) continue;
         player.log_position = bot_.clients.slots()->position();
         const std::pair found(row.slot, row.ip());
         without_userinfo_.insert(found);
@@ -149,7 +150,7 @@ void Poller::kick_players_without_userinfo(const std::vector<StatusPlayer>& rows
         bot.send_options.precondition = [slots = bot_.clients.slots(), player] {
             return slots->still_holds(player);
         };
-        bot.kick(player, "Empty userinfo: the player cannot be identified");
+        bot.kick(player, "Invalid userinfo: the player cannot be identified");
     }
 }
 

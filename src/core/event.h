@@ -53,6 +53,8 @@ struct LogOrigin {
     std::uint64_t position = 0;  // counts the events read from the log; 0 for other events
     // The userinfo was sent by the player (ClientUserinfo) and can hold any key.
     bool is_client_userinfo = false;
+    // So long that the game may have cut off the end.
+    bool is_truncated = false;
     // "name: text" of a chat line, until the event handler has split it after the known name.
     std::string chat_line;
 };

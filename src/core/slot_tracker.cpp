@@ -16,9 +16,7 @@ std::int64_t slot_of(const Client& player) {
 
 bool is_other_player(const Client& player, const std::string& guid,
                      const std::optional<std::string>& ip) {
-    // The game truncates long log lines, possibly inside the GUID.
-    const bool is_truncated = guid.size() < full_guid_length && player.guid.starts_with(guid);
-    const bool guid_differs = !player.guid.empty() && guid != player.guid && !is_truncated;
+    const bool guid_differs = !player.guid.empty() && !guid.empty() && guid != player.guid;
     return guid_differs || (ip && player.ip && ip != player.ip);
 }
 
@@ -44,12 +42,12 @@ void SlotTracker::connected(std::int64_t number) {
 }
 
 void SlotTracker::userinfo_logged(std::int64_t number, std::string guid,
-                                  std::optional<std::string> ip, bool is_oversized) {
+                                  std::optional<std::string> ip, bool is_invalid) {
     const std::lock_guard lock(mutex_);
     logs_guids_ = logs_guids_ || !guid.empty();
     Slot& slot = slots_[number];
     slot.is_reported = true;
-    slot.is_oversized = is_oversized;
+    slot.is_invalid = is_invalid;
     if (!slot.guid.empty()) return;
     slot.guid = std::move(guid);
     slot.ip = std::move(ip);
@@ -63,7 +61,7 @@ void SlotTracker::disconnected(std::int64_t number) {
 }
 
 void SlotTracker::forget_userinfo(Slot& slot) {
-    slot.is_oversized = false;
+    slot.is_invalid = false;
     slot.guid.clear();
     slot.ip.reset();
 }
@@ -103,8 +101,14 @@ bool SlotTracker::allows_dumpuser(const Client& player) const {
     const std::lock_guard lock(mutex_);
     const auto found = slots_.find(slot_of(player));
     const Slot slot = found == slots_.end() ? Slot() : found->second;
-    if (!logs_guids_) return !slot.is_oversized;
+    if (!logs_guids_) return !slot.is_invalid;
     return player.serial != 0 && player.guid.empty() && !slot.is_reported;
+}
+
+bool SlotTracker::has_invalid_userinfo(std::string_view cid) const {
+    const std::lock_guard lock(mutex_);
+    const auto slot = slots_.find(slot_number(cid).value_or(-1));
+    return slot != slots_.end() && slot->second.is_invalid;
 }
 
 std::optional<std::string> SlotTracker::logged_guid(std::string_view cid,

@@ -26,7 +26,7 @@ public:
     void map_started();
     void connected(std::int64_t slot);
     void userinfo_logged(std::int64_t slot, std::string guid, std::optional<std::string> ip,
-                         bool is_oversized = false);
+                         bool is_invalid = false);
     void disconnected(std::int64_t slot);
 
     // Called by the player table: the serial of the slot's player, 0 when it is empty.
@@ -43,6 +43,8 @@ public:
     // any of them can send a userinfo that crashes the game server at the next "dumpuser". The
     // exception is a player in the table who connected too long ago for the log to show them.
     bool allows_dumpuser(const Client& player) const;
+    // Whether the player's latest logged userinfo is invalid; see PlayerInfo.
+    bool has_invalid_userinfo(std::string_view cid) const;
     // The GUID in the logged userinfo of the slot's player, possibly empty. Nothing when the log
     // shows no userinfo with this IP.
     std::optional<std::string> logged_guid(std::string_view cid,
@@ -55,7 +57,7 @@ private:
         std::uint64_t vacated_at = 0;    // log position at which the previous connection ended
         std::uint64_t connected_at = 0;  // log position of the latest ClientConnect
         bool is_reported = false;        // the log has shown a connect or a userinfo
-        bool is_oversized = false;       // "dumpuser" would crash the game server
+        bool is_invalid = false;         // the latest userinfo; see PlayerInfo
         std::string guid;                // the first that is logged after that ClientConnect
         std::optional<std::string> ip;
         Clock::time_point kicked_until;

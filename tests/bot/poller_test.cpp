@@ -184,11 +184,14 @@ TEST_F(Polling, kicks_a_player_without_userinfo_at_the_second_poll) {
     join(4, "LEFT", "10.0.0.4", false);
     join(5, "LEFT", "10.0.0.5", false);
     join(6, "UNSEEN", "10.0.0.6", false);
+    // Logged before the bot's start.
+    join(7, "TOO LONG", "10.0.0.7", true);
+    clients.slots()->userinfo_logged(7, "", "10.0.0.7", true);
     EXPECT_THAT(poll(poller_), IsEmpty());
     server.leave(3);
     join(4, "SUCCESSOR", "10.0.0.4", true);
     join(5, "LEFT TOO", "10.0.0.55", false);
-    EXPECT_THAT(poll(poller_), ElementsAre("UNSEEN"));
+    EXPECT_THAT(poll(poller_), ElementsAre("UNSEEN", "TOO LONG"));
 
     // Another player connects just before the kick is sent.
     BotContext late = bot;
@@ -199,7 +202,7 @@ TEST_F(Polling, kicks_a_player_without_userinfo_at_the_second_poll) {
     };
     Poller poller(late, [](const Event&) {});
     poll(poller);
-    EXPECT_THAT(poll(poller), ElementsAre("UNSEEN"));
+    EXPECT_THAT(poll(poller), ElementsAre("UNSEEN", "TOO LONG"));
 }
 
 TEST_F(Polling, waits_for_a_log_that_is_behind) {

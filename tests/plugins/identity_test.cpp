@@ -243,12 +243,24 @@ TEST_F(Identity, cannot_be_hidden_with_a_long_userinfo) {
     EXPECT_THAT(game.server.kicked_guids(), ElementsAre("GUID-Eve"));
 }
 
-// The game cuts the line inside the GUID.
-TEST_F(Identity, needs_no_guid_in_a_truncated_line_or_for_a_bot) {
-    std::string keys;
-    for (int i = 0; i < 10; ++i) keys += fmt::format("\\k{}\\{}", i, std::string(87, 'x'));
-    game.join(2, {.name = "Rico", .team = Team::Red, .forged_keys = keys});
-    EXPECT_EQ(game.player(2).name, "Rico");
+// The game cuts off the log line, and the next one follows without a line feed.
+TEST_F(Identity, cannot_be_cut_off_from_a_long_userinfo) {
+    const std::string guid(full_guid_length, 'E');
+    const std::string filler = "\\x\\" + std::string(300, 'x') + "\\y\\" + std::string(300, 'y');
+    for (std::size_t size = 250; size < 400; size += 10) {
+        for (const char* key : {"\\z\\", "\\password\\"}) {
+            game.join(2, {.name = "Eve",
+                          .guid = guid,
+                          .forged_keys = filler + key + std::string(size, 'z')});
+            const std::string known = game.player(2).guid;
+            EXPECT_TRUE(game.server.player(2) ? known == guid : known.empty()) << key << size;
+            game.leave(2);
+        }
+    }
+    EXPECT_THAT(game.server.kicked_guids(), testing::SizeIs(testing::Gt(10u)));
+}
+
+TEST_F(Identity, is_not_needed_for_a_bot) {
     game.play([](GameServer& server) {
         server.join(3, {.name = "One of the game's own bots", .ip = "bot"});
         server.change_guid(3, "");
@@ -256,12 +268,6 @@ TEST_F(Identity, needs_no_guid_in_a_truncated_line_or_for_a_bot) {
     for (const auto& [step, read_userinfo] : userinfo_readers) read_userinfo(game);
     EXPECT_THAT(game.server.commands("dumpuser"), IsEmpty());
     EXPECT_THAT(game.server.kicked_guids(), IsEmpty());
-
-    game.play([](GameServer& server) {
-        server.change_userinfo(2, [](auto& rico) { rico.forged_keys = ""; });
-    });
-    EXPECT_EQ(game.player(2).guid, "GUID-Rico");
-    EXPECT_EQ(game.player(2).team, Team::Red);
 }
 
 TEST_F(Identity, needs_no_name_for_the_ban_check) {
@@ -308,16 +314,16 @@ TEST_F(Penalties, from_the_web_hit_players_whose_rows_a_name_hides_or_forges) {
     });
     EXPECT_THAT(game.server.slots(), ElementsAre(0));
 
+    // "status" cuts off the name, and the player's router has given them another port.
+    game.join(1, "The player with the longest name of all");
+    game.server.change_userinfo(1, [](auto& player) { ++player.port; });
+    EXPECT_EQ(game.bot.confirming().kick(game.player(1), ""), Delivery::answered);
+
     game.play([](GameServer& server) {
         server.join(1, {.name = "One of the game's own bots", .ip = "bot", .has_guid = false});
     });
     EXPECT_EQ(game.bot.confirming().kick(game.player(1), ""), Delivery::answered);
 }
-
-    // "status" cuts off the name, and the player's router has given them another port.
-    game.join(1, "The player with the longest name of all");
-    game.server.change_userinfo(1, [](auto& player) { ++player.port; });
-    EXPECT_EQ(game.bot.confirming().kick(game.player(1), ""), Delivery::answered);
 
 TEST_F(Penalties, for_a_joining_banned_player_spare_the_next_occupant) {
     store_ban("GUID-Eve");

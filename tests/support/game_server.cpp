@@ -19,7 +19,7 @@ namespace qv::test {
 
 namespace {
 
-constexpr std::size_t max_log_line = 1000;
+constexpr std::size_t max_log_line = 1023;  // with its line feed
 
 // As hit and kill lines number and spell them.
 const std::map<int, std::string_view> hit_locations = {
@@ -170,7 +170,8 @@ void GameServer::log_line(std::string_view line) {
     const auto elapsed = std::chrono::duration_cast<std::chrono::seconds>(
                              std::chrono::steady_clock::now() - map_started_)
                              .count();
-    const std::string text = fmt::format("{:3}:{:02} {}\n", elapsed / 60, elapsed % 60, line);
+    std::string text = fmt::format("{:3}:{:02} {}\n", elapsed / 60, elapsed % 60, line);
+    text.resize(std::min(text.size(), max_log_line));
     if (::write(log_.get(), text.data(), text.size()) != static_cast<ssize_t>(text.size())) {
         throw Error("{}: {}", options_.log.string(), system_error_text(errno));
     }
@@ -178,9 +179,7 @@ void GameServer::log_line(std::string_view line) {
 
 void GameServer::log_userinfo(int slot) {
     if (!options_.logs_userinfo) return;
-    const std::string line =
-        fmt::format("ClientUserinfo: {} {}", slot, players_.at(slot).userinfo());
-    log_line(line.substr(0, max_log_line));
+    log_line(fmt::format("ClientUserinfo: {} {}", slot, players_.at(slot).userinfo()));
 }
 
 void GameServer::log_userinfo_changed(int slot) {

@@ -47,6 +47,9 @@ EventData hit(const Groups& groups) {
                 std::string(hit_locations[location < std::size(hit_locations) ? location : 0])};
 }
 
+// The game writes at most 1,023 bytes. No unmodified client causes so long a line.
+constexpr std::size_t min_truncated_line = 900;
+
 // Events reach every web user, so a server or reserved-slot password is masked. An oversized value
 // is none, and must stay recognizable.
 EventData info_pairs(const Groups& groups) {
@@ -169,6 +172,7 @@ ParsedAction LogLineReader::read(const LogLine& line) const {
     if (rule.target != 0) event.target_id = slot(groups[rule.target]);
     const std::string_view word = kind->first_word;
     event.origin.is_client_userinfo = word == "ClientUserinfo";
+    event.origin.is_truncated = text.size() >= min_truncated_line;
     if (word == "say" || word == "sayteam") event.origin.chat_line = groups[2];
     return event;
 }

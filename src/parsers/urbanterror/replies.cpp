@@ -13,7 +13,6 @@ namespace qv {
 
 namespace {
 
-constexpr std::size_t min_truncated_userinfo = 900;
 constexpr std::size_t max_status_name = 31;  // "status" cuts off the rest
 
 struct Entry {
@@ -39,16 +38,42 @@ bool has_name_key(std::string_view line) {
     return !parts.empty() && is_name_key(parts.front());
 }
 
-// Whether the game may have cut the log line, as it does at about 1,000 characters.
-bool is_truncated(const UserInfo& pairs) {
-    std::size_t size = 0;
-    for (const auto& [key, value] : pairs) size += key.size() + value.size() + 2;
-    return size >= min_truncated_userinfo;
-}
-
 std::string without_blanks(std::string text) {
     std::erase(text, ' ');
     return text;
+}
+
+PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs) {
+    struct Field {
+        std::string_view key;
+        std::string PlayerInfo::*member;
+        bool first_counts;
+    };
+    // "n" and "t" are left out: in a player's own userinfo they can only be forged.
+    static constexpr Field fields[] = {
+        {"name", &PlayerInfo::name, true},      {"cl_guid", &PlayerInfo::guid, true},
+        {"ip", &PlayerInfo::address, true},     {"authl", &PlayerInfo::authl, true},
+        {"team", &PlayerInfo::team, false},     {"gear", &PlayerInfo::gear, false},
+        {"cg_rgb", &PlayerInfo::cg_rgb, false},
+    };
+    PlayerInfo player{.cid = std::string(cid)};
+    std::set<std::string_view> seen;
+    for (const auto& [key, value] : pairs) {
+        const Field* field =
+            std::ranges::find(fields, is_name_key(key) ? "name" : key, &Field::key);
+        if (field == std::end(fields)) continue;
+        if (seen.insert(field->key).second || !field->first_counts) player.*field->member = value;
+    }
+    player.name = without_blanks(std::move(player.name));
+    player.ip = player.address.substr(0, player.address.find(':'));
+    return player;
+}
+
+// Whether a "dumpuser" for the player would crash the game server.
+bool is_oversized(const UserInfo& pairs) {
+    return std::ranges::any_of(pairs, [](const auto& pair) {
+        return std::max(pair.first.size(), pair.second.size()) > max_userinfo_text;
+    });
 }
 
 }  // namespace
@@ -105,39 +130,6 @@ PlayerInfo read_player_info(std::string_view cid, std::string_view reply) {
     return player;
 }
 
-PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs) {
-    struct Field {
-        std::string_view key;
-        std::string PlayerInfo::*member;
-        bool first_counts;
-    };
-    // "n" and "t" are left out: in a player's own userinfo they can only be forged.
-    static constexpr Field fields[] = {
-        {"name", &PlayerInfo::name, true},      {"cl_guid", &PlayerInfo::guid, true},
-        {"ip", &PlayerInfo::address, true},     {"authl", &PlayerInfo::authl, true},
-        {"team", &PlayerInfo::team, false},     {"gear", &PlayerInfo::gear, false},
-        {"cg_rgb", &PlayerInfo::cg_rgb, false},
-    };
-    PlayerInfo player{.cid = std::string(cid)};
-    std::set<std::string_view> seen;
-    for (const auto& [key, value] : pairs) {
-        const Field* field =
-            std::ranges::find(fields, is_name_key(key) ? "name" : key, &Field::key);
-        if (field == std::end(fields)) continue;
-        if (seen.insert(field->key).second || !field->first_counts) player.*field->member = value;
-    }
-    if (is_truncated(pairs) && player.guid.size() < full_guid_length) player.guid.clear();
-    player.name = without_blanks(std::move(player.name));
-    player.ip = player.address.substr(0, player.address.find(':'));
-    return player;
-}
-
-bool is_oversized(const UserInfo& pairs) {
-    return std::ranges::any_of(pairs, [](const auto& pair) {
-        return std::max(pair.first.size(), pair.second.size()) > max_userinfo_text;
-    });
-}
-
 UserInfo read_userinfo(const Event& event) {
     if (!event.text()) return {};
     try {
@@ -145,6 +137,16 @@ UserInfo read_userinfo(const Event& event) {
     } catch (const Json::exception&) {
         return {};
     }
+}
+
+PlayerInfo read_player_info(const Event& userinfo) {
+    const UserInfo pairs = read_userinfo(userinfo);
+    PlayerInfo player = read_player_info(std::to_string(userinfo.client_id.value_or(-1)), pairs);
+    // The next line follows a truncated one without a line feed, so the GUID can be too long, too.
+    const bool lacks_guid = userinfo.origin.is_truncated && player.guid.size() != full_guid_length;
+    if (lacks_guid) player.guid.clear();
+    player.is_invalid = lacks_guid || is_oversized(pairs);
+    return player;
 }
 
 std::vector<PlayerTeam> read_player_teams(std::string_view reply) {

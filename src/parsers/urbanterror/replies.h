@@ -49,15 +49,15 @@ struct PlayerInfo {
     // one. `name` is empty then.
     bool is_name_ambiguous = false;
     bool is_account_validated = false;  // `authl` is from the game log, not from the userinfo
+    // The log line shows that "dumpuser" would crash the game server, or ends before the GUID does.
+    bool is_invalid = false;
 };
 PlayerInfo read_player_info(std::string_view cid, std::string_view reply);
-// The same from a userinfo line of the game log. Its keys are exact, so the first "name" counts. A
-// GUID that the game has cut off is empty.
-using UserInfo = std::vector<std::pair<std::string, std::string>>;
-PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs);
-// Whether a "dumpuser" for the player would crash the game server.
-bool is_oversized(const UserInfo& pairs);
+// The same from a ClientUserinfo line of the game log. Its keys are exact, so the first "name"
+// counts.
+PlayerInfo read_player_info(const Event& userinfo);
 // The pairs of an "EVT_CLIENT_INFO_CHANGE"; empty when its data has another form.
+using UserInfo = std::vector<std::pair<std::string, std::string>>;
 UserInfo read_userinfo(const Event& event);
 
 // The teams in the reply to "players".

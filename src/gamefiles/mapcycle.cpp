@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "base/error.h"
+#include "base/error_prefix.h"
 #include "base/text.h"
 #include "core/bot_context.h"
 #include "gamefiles/game_file.h"
@@ -99,11 +100,11 @@ std::string get_mapcycle_filename(std::string_view reply, const std::filesystem:
 }
 
 std::string resolve_mapcycle_name(const BotContext& bot, const std::filesystem::path& game_dir) {
-    try {
-        return get_mapcycle_filename(bot.get_cvar("g_mapcycle"), game_dir);
-    } catch (const Error&) {
-        return std::string(default_mapcycle_name);
-    }
+    return with_error_prefix("The map cycle file is unknown", [&] {
+        const RconReply reply = bot.rcon.query("g_mapcycle");
+        if (!reply.answered) throw Error("no reply from the game server");
+        return get_mapcycle_filename(reply.text, game_dir);
+    });
 }
 
 std::filesystem::path find_mapcycle(const BotContext* bot, const std::filesystem::path& game_dir,

@@ -19,7 +19,8 @@ inline constexpr std::string_view default_mapcycle_name = "mapcycle.txt";
 // value, or the value is absolute or leads out of the game directory, links included.
 std::string get_mapcycle_filename(std::string_view reply, const std::filesystem::path& game_dir);
 
-// Asks the game server for the file name; the default name when that fails.
+// Asks the game server for the file name. Throws Error when it does not answer: the default name
+// could be another map cycle.
 std::string resolve_mapcycle_name(const BotContext& bot, const std::filesystem::path& game_dir);
 
 // The path at which to read or write the named file: in the directory of the game log or, if only

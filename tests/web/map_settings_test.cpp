@@ -131,7 +131,7 @@ protected:
 
 TEST_F(MapcycleRoutes, use_the_file_that_the_game_server_names) {
     app.as("admin").server.set_cvar("g_mapcycle", "ctf.txt");
-    // A reply that misses the fixture's short window falls back to the default name.
+    // A reply that misses the fixture's short window is an error.
     const auto repeat_until = [&](const auto& request, std::string_view text) {
         return test::eventually([&] { return request().find(text) != std::string::npos; });
     };
@@ -144,6 +144,12 @@ TEST_F(MapcycleRoutes, use_the_file_that_the_game_server_names) {
     EXPECT_EQ(outcome(app.put(route, R"({"maps": ["a", "b c"]})")),
               R"(400 {"error":"Invalid map name: b c"})");
     EXPECT_EQ(read_file(home / "q3ut4/ctf.txt"), "a\nb\n");
+
+    replace_file(home / "q3ut4/mapcycle.txt", "ut4_casa { g_gear 0 }\n");
+    app.server.ignore("g_mapcycle");
+    EXPECT_EQ(app.get(route).status, 500);
+    EXPECT_EQ(app.put(route, R"({"maps": ["a"]})").status, 500);
+    EXPECT_EQ(read_file(home / "q3ut4/mapcycle.txt"), "ut4_casa { g_gear 0 }\n");
 }
 
 TEST_F(MapcycleRoutes, use_the_file_of_the_installation_when_there_is_none_beside_the_log) {

@@ -207,6 +207,12 @@ TEST_F(Requests, use_the_map_cycle_that_the_server_names) {
     EXPECT_THAT(ask<response::Mapcycle>(request::GetMapcycle{}).maps,
                 ElementsAre("ut4_abbey", "ut4_casa"));
 
+    parts_.server.ignore("g_mapcycle");
+    EXPECT_THAT(error(request::GetMapcycle{}), HasSubstr("no reply"));
+    EXPECT_THAT(error(request::SetMapcycle{}), HasSubstr("no reply"));
+    EXPECT_FALSE(fs::exists(game_dir_ / "mapcycle.txt"));
+    parts_.server.stop_ignoring();
+
     replace_file(home_ / "bot.toml", "secret");
     fs::create_symlink(home_ / "bot.toml", game_dir_ / "mapcycle.txt");
     parts_.server.set_cvar("g_mapcycle", "../bot.toml");

@@ -112,8 +112,8 @@ std::filesystem::path find_mapcycle(const BotContext* bot, const std::filesystem
     const std::filesystem::path path = checked_path(game_dir, name);
     if (bot == nullptr || !is_missing(path)) return path;
     const auto installation = game_dir_from_cvar(*bot, "fs_basepath");
-    if (!installation) {
-        throw Error("There is no {}, and the game server does not report where it is installed",
+    if (!installation || is_missing(installation->parent_path())) {
+        throw Error("There is no {}, and the bot cannot find the game server's fs_basepath",
                     path.string());
     }
     return is_missing(*installation / name) ? path : checked_path(*installation, name);

@@ -25,8 +25,9 @@ std::string resolve_mapcycle_name(const BotContext& bot, const std::filesystem::
 
 // The path at which to read or write the named file: in the directory of the game log or, if only
 // the game server's installation has it, there. Throws Error when it leads out of that directory,
-// as even the default name can if it is a link, or when the game server does not report its
-// installation: a new file beside the log would replace that one. Without a bot it is not asked.
+// as even the default name can if it is a link, or when the game server's installation is unknown
+// or not visible here: a new file beside the log would replace that one. Without a bot it is not
+// asked.
 std::filesystem::path find_mapcycle(const BotContext* bot, const std::filesystem::path& game_dir,
                                     std::string_view name);
 

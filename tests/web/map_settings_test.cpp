@@ -160,10 +160,15 @@ TEST_F(MapcycleRoutes, use_the_file_of_the_installation_when_there_is_none_besid
         [&] { return Json::parse(app.get(route).body)["maps"] == Json{"ut4_casa"}; }));
 
     // A file beside the log would replace the real cycle.
+    const auto expect_refusal = [&] {
+        EXPECT_EQ(app.get(route).status, 500);
+        EXPECT_EQ(app.put(route, R"({"maps": ["ut4_casa"]})").status, 500);
+        EXPECT_FALSE(std::filesystem::exists(home / "q3ut4/mapcycle.txt"));
+    };
+    app.server.set_cvar("fs_basepath", "/inside/a/container");
+    expect_refusal();
     app.server.ignore("fs_basepath");
-    EXPECT_EQ(app.get(route).status, 500);
-    EXPECT_EQ(app.put(route, R"({"maps": ["ut4_casa"]})").status, 500);
-    EXPECT_FALSE(std::filesystem::exists(home / "q3ut4/mapcycle.txt"));
+    expect_refusal();
 }
 
 TEST_F(MapcycleRoutes, never_touch_a_file_outside_the_game_directory) {

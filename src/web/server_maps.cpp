@@ -44,6 +44,14 @@ Json find_missing_maps(const Call& call, Storage::Id server_id,
     return missing;
 }
 
+Response hide_commands(const Call& call, Response response) {
+    if (call.is_admin()) return response;
+    const auto is_kept = [](int, Json::parse_event_t event, const Json& parsed) {
+        return event != Json::parse_event_t::key || parsed != "custom_commands";
+    };
+    return json(Json::parse(response.body, is_kept), response.status);
+}
+
 void record_imported_map(const Call& call, Storage::Id server_id, const std::string& filename) try {
     std::string_view name = filename;
     for (const std::string_view extension : {".pk3", ".PK3"}) {

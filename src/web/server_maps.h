@@ -32,6 +32,10 @@ Json find_missing_maps(const Call& call, Storage::Id server_id,
                        const std::vector<std::string>& wanted,
                        const std::vector<std::string>& reported);
 
+// The response without the console commands of its map configurations, which can contain passwords,
+// unless the caller is an administrator.
+Response hide_commands(const Call& call, Response response);
+
 // Stores the map of a downloaded archive as pending a restart of the game server.
 void record_imported_map(const Call& call, Storage::Id server_id, const std::string& filename);
 

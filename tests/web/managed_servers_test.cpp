@@ -18,6 +18,7 @@ namespace qv::web {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
@@ -216,6 +217,18 @@ TEST_F(ManagedServers, viewers_get_no_secrets_and_change_nothing) {
         EXPECT_EQ(error_of(send("GET", "/cvar/" + name)), "403 Admin access required");
     }
     EXPECT_EQ(relay("GET", "/cvar/g_gravity", "", sync::response::Ok{}).response.status, 200);
+
+    const Json config = {{"map_name", "ut4_casa"}, {"custom_commands", "set g_password hunter2"}};
+    const std::pair<std::string, sync::ClientResponse> answers[] = {
+        {"/map-configs", sync::response::MapConfigs{{config}}},
+        {"/map-configs/by-name/ut4_casa", sync::response::Ok{"", Json{{"config", config}}}}};
+    for (const auto& [path, answer] : answers) {
+        app.as("viewer");
+        EXPECT_THAT(relay("GET", path, "", answer).response.body,
+                    AllOf(HasSubstr("ut4_casa"), Not(HasSubstr("custom_commands"))));
+        app.as("admin");
+        EXPECT_THAT(relay("GET", path, "", answer).response.body, HasSubstr("hunter2"));
+    }
 }
 
 TEST_F(ManagedServers, a_console_command_is_logged_without_its_secret) {

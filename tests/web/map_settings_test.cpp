@@ -12,7 +12,9 @@
 namespace qv::web {
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 
 std::string outcome(const Response& response) {
@@ -43,6 +45,14 @@ TEST(MapConfigRoutes, create_replace_and_delete) {
     EXPECT_EQ(stored["g_teamdamage"], 1);
     EXPECT_EQ(stored["timelimit"], nullptr);
     EXPECT_EQ(stored["source"], "user");
+
+    const std::string command = "set g_password hunter2";
+    app.put(one, Json{{"map_name", "ut4_casa"}, {"custom_commands", command}}.dump());
+    for (const std::string& path : {all, one}) {
+        EXPECT_THAT(app.as("viewer").get(path).body,
+                    AllOf(HasSubstr("ut4_casa"), Not(HasSubstr("custom_commands"))));
+        EXPECT_THAT(app.as("admin").get(path).body, HasSubstr(command));
+    }
 
     EXPECT_EQ(app.send("DELETE", one).status, 200);
     EXPECT_EQ(last_audit(app), "Deleted map config for 'ut4_casa'");

@@ -82,7 +82,7 @@ Response server_set_mapcycle(const Call& call) {
 }
 
 Response server_list_map_configs(const Call& call) {
-    return ManagedBot(call).relay(sync::request::ListMapConfigs{}, 15s);
+    return hide_commands(call, ManagedBot(call).relay(sync::request::ListMapConfigs{}, 15s));
 }
 
 Response server_save_map_config(const Call& call) {
@@ -98,7 +98,9 @@ Response server_delete_map_config(const Call& call) {
 }
 
 Response server_ensure_map_config(const Call& call) {
-    return ManagedBot(call).relay(sync::request::EnsureMapConfig{call.path.text("map_name")}, 15s);
+    return hide_commands(
+        call,
+        ManagedBot(call).relay(sync::request::EnsureMapConfig{call.path.text("map_name")}, 15s));
 }
 
 Response server_apply_map_config(const Call& call) {

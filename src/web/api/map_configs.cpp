@@ -2,6 +2,7 @@
 #include "base/text.h"
 #include "model/maps.h"
 #include "web/route.h"
+#include "web/server_maps.h"
 
 namespace qv::web {
 namespace {
@@ -52,11 +53,12 @@ MapConfig stored_config(const Call& call, Storage::Id id) {
 }
 
 Response list_map_configs(const Call& call) {
-    return json({{"configs", record::to_value(call.storage().get_map_configs())}});
+    return hide_commands(call,
+                         json({{"configs", record::to_value(call.storage().get_map_configs())}}));
 }
 
 Response get_map_config(const Call& call) {
-    return json(stored_config(call, call.id()));
+    return hide_commands(call, json(stored_config(call, call.id())));
 }
 
 Response create_map_config(const Call& call) {

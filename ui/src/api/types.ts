@@ -131,7 +131,7 @@ export interface MapSettings {
   startmessage: string;
   skiprandom: number;
   bot: number;
-  custom_commands: string;
+  custom_commands: string; // only for administrators
 }
 
 export interface MapConfig extends MapSettings {

@@ -18,7 +18,8 @@ import {
 } from './map_settings';
 
 function useMapConfigs() {
-  return useServerQuery(['map-configs'], (source) => source.mapConfigs());
+  // Keyed by role: a list without the console commands must not reach an administrator's form.
+  return useServerQuery(['map-configs', useIsAdmin()], (source) => source.mapConfigs());
 }
 
 export function MapConfigs() {

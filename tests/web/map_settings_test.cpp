@@ -150,6 +150,8 @@ TEST_F(MapcycleRoutes, use_the_file_that_the_game_server_names) {
     EXPECT_TRUE(repeat_until(
         [&] { return app.put(route, R"({"maps": ["a", "b"]})").body + app.get(route).body; },
         R"({"cycle_name":"ctf.txt","maps":["a","b"],"raw":"a\nb\n"})"));
+    EXPECT_THAT(app.as("viewer").get(route).body, HasSubstr(R"("maps":["a","b"],"raw":"")"));
+    app.as("admin");
     EXPECT_EQ(last_audit(app), "Updated mapcycle (2 maps): a, b");
     EXPECT_EQ(outcome(app.put(route, R"({"maps": ["a", "b c"]})")),
               R"(400 {"error":"Invalid map name: b c"})");

@@ -41,8 +41,10 @@ Response get_mapcycle(const Call& call) {
     const std::string text = or_fail(500, "Failed to read mapcycle: ", [&] {
         return file.path ? gamefiles::read_mapcycle(*file.path) : "";
     });
-    return json(
-        {{"cycle_name", file.name}, {"maps", gamefiles::parse_mapcycle(text)}, {"raw", text}});
+    // The settings of a map can contain passwords.
+    return json({{"cycle_name", file.name},
+                 {"maps", gamefiles::parse_mapcycle(text)},
+                 {"raw", call.is_admin() ? text : ""}});
 }
 
 Response update_mapcycle(const Call& call) {

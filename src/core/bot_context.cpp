@@ -161,14 +161,17 @@ Client BotContext::player_in_slot(std::string_view cid) const {
     return player;
 }
 
-std::optional<Client> BotContext::find_player(std::string_view cid, const std::string& guid) const {
-    if (guid.empty()) return clients.get_by_cid(cid);
+std::optional<Client> BotContext::find_player(std::string_view cid,
+                                              const std::optional<std::string>& guid) const {
+    const std::optional<Client> occupant = clients.get_by_cid(cid);
+    if (!guid) return occupant;
+    if (guid->empty()) return occupant && occupant->guid.empty() ? occupant : std::nullopt;
     std::optional<Client> found;
     for (const Client& player : clients.get_all()) {
-        if (player.guid != guid || has_left(*this, player)) continue;
+        if (player.guid != *guid || has_left(*this, player)) continue;
         if (!found || player.cid == cid) found = player;
     }
-    return found ? found : storage.get_client_by_guid(guid);
+    return found ? found : storage.get_client_by_guid(*guid);
 }
 
 void BotContext::say(std::string_view text) const {

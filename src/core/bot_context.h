@@ -73,9 +73,11 @@ struct BotContext {
     // is set, and the action is sent without the slot check.
     Client player_in_slot(std::string_view cid) const;
     // The target of a kick or ban that names a player from a list: the one with that GUID, in slot
-    // `cid` or else in any other, or without a GUID the one in slot `cid`. One who has left has no
-    // `cid`, so a ban is only stored. nullopt when no such player is known. Throws StorageError.
-    std::optional<Client> find_player(std::string_view cid, const std::string& guid) const;
+    // `cid` or else in any other. An empty GUID means the player without one in slot `cid`, nullopt
+    // whoever is there. One who has left has no `cid`, so a ban is only stored. nullopt when no
+    // such player is known. Throws StorageError.
+    std::optional<Client> find_player(std::string_view cid,
+                                      const std::optional<std::string>& guid) const;
 
     void say(std::string_view text) const;
     void message(const Client& player, std::string_view text) const;

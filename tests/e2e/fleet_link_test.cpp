@@ -97,6 +97,7 @@ TEST_F(FleetLink, a_kick_or_ban_with_a_guid_spares_the_newcomer_in_the_slot) {
     join(bot, 5, "CAMPER");
 
     send(bot, "/kick", {{"cid", "2"}, {"guid", "CHEATER"}});
+    send(bot, "/kick", {{"cid", "2"}, {"guid", ""}});  // a player without a GUID
     send(bot, "/ban", {{"cid", "2"}, {"guid", "CHEATER"}});
     send(bot, "/ban", {{"cid", "2"}, {"guid", "NEVER_SEEN"}});
     send(bot, "/ban", {{"cid", "2"}, {"duration_minutes", 5}, {"guid", "CAMPER"}});

@@ -34,7 +34,7 @@ TEST_F(PlayerActions, send_the_command_and_write_the_audit_entry) {
         {"003/mute", R"({"duration": 45, "reason": "spam"})", "mute 3 45"},
         {"3/unmute", "not read", "unmute 3"},
         {"3/message", R"({"message": "hello"})", "tell 3 hello"},
-        {"3/kick", R"({"reason": null, "guid": ""})", "clientkick 3"},
+        {"3/kick", R"({"reason": null, "guid": null})", "clientkick 3"},
     };
     for (const auto& [action, body, command] : cases) {
         EXPECT_EQ(act(action, body).body, R"({"status":"ok"})") << action;
@@ -104,6 +104,22 @@ TEST_F(PlayerActions, a_guid_spares_the_newcomer_in_the_slot_of_a_player_who_has
     EXPECT_TRUE(app_.storage->is_banned(gone));
     EXPECT_FALSE(app_.storage->is_banned(player_.id));
     EXPECT_THAT(app_.server.commands(), IsEmpty());
+}
+
+TEST_F(PlayerActions, an_empty_guid_means_the_player_without_one_in_the_slot) {
+    for (const std::string action : {"kick", "ban"}) {
+        EXPECT_EQ(error_of(act("3/" + action, R"({"guid": ""})")), "404 Player not found");
+    }
+    EXPECT_THAT(app_.server.commands(), IsEmpty());
+
+    for (const int slot : {4, 5}) {
+        Client ghost("", "Ghost");
+        ghost.ip = fmt::format("10.0.1.{}", slot);
+        app_.server.join(slot, {.name = ghost.name, .ip = *ghost.ip, .has_guid = false});
+        app_.clients.connect(std::to_string(slot), ghost);
+    }
+    EXPECT_EQ(act("5/kick", R"({"guid": ""})").status, 200);
+    EXPECT_THAT(app_.server.slots(), ElementsAre(3, 4));
 }
 
 TEST_F(PlayerActions, without_log_lines_the_game_server_tells_who_is_in_the_slot) {

@@ -28,7 +28,7 @@ struct ActionRunner {
     std::string_view update_url;
 
     Client target(const std::string& cid, const std::optional<std::string>& guid) const {
-        if (auto player = bot.find_player(cid, guid.value_or(""))) return *std::move(player);
+        if (auto player = bot.find_player(cid, guid)) return *std::move(player);
         throw Error("no player is known in slot {} with GUID '{}'", cid, guid.value_or(""));
     }
 

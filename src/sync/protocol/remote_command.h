@@ -11,7 +11,7 @@
 namespace qv::sync {
 
 // `cid` is a player's slot number. With `guid`, a kick or ban applies to that player only, in
-// whatever slot.
+// whatever slot. An empty one means the player without a GUID in that slot.
 namespace remote {
 
 struct Rcon {

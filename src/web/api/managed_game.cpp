@@ -43,10 +43,6 @@ struct BanRequest {
               QV_FIELD(guid).defaulted());
 };
 
-std::optional<std::string> unless_empty(const std::optional<std::string>& text) {
-    return text == "" ? std::nullopt : text;
-}
-
 Response server_live_status(const Call& call) {
     return ManagedBot(call).relay(sync::request::GetLiveStatus{}, 10s);
 }
@@ -95,7 +91,7 @@ Response server_kick(const Call& call) {
     const auto body = call.body<KickRequest>();
 
     log::info("Remote kick", {{"server_id", bot.id()}, {"cid", body.cid}});
-    bot.send(sync::remote::Kick{body.cid, body.reason.value_or(""), unless_empty(body.guid)});
+    bot.send(sync::remote::Kick{body.cid, body.reason.value_or(""), body.guid});
     return command_ok("Kick sent");
 }
 
@@ -106,10 +102,9 @@ Response server_ban(const Call& call) {
 
     log::info("Remote ban", {{"server_id", bot.id()}, {"cid", body.cid}});
     if (body.duration_minutes) {
-        bot.send(sync::remote::TempBan{body.cid, reason, *body.duration_minutes,
-                                       unless_empty(body.guid)});
+        bot.send(sync::remote::TempBan{body.cid, reason, *body.duration_minutes, body.guid});
     } else {
-        bot.send(sync::remote::Ban{body.cid, reason, unless_empty(body.guid)});
+        bot.send(sync::remote::Ban{body.cid, reason, body.guid});
     }
     return command_ok("Ban sent");
 }

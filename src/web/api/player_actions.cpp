@@ -13,7 +13,7 @@ constexpr std::uint32_t default_mute_seconds = 600;
 struct PlayerActionBody {
     std::optional<std::string> reason;
     std::optional<std::uint32_t> duration;  // minutes for a ban, seconds for a mute
-    std::optional<std::string> guid;        // a kick or ban then applies to that player only
+    std::optional<std::string> guid;        // whom to kick or ban, see BotContext::find_player()
 
     QV_RECORD(PlayerActionBody,
               QV_FIELD(reason),
@@ -45,7 +45,7 @@ Response kick_player(const Call& call) {
     const std::string reason = body.reason.value_or("Kicked by admin");
 
     const BotContext bot = call.bot().confirming();
-    const Client target = or_404(bot.find_player(slot, body.guid.value_or("")), "Player not found");
+    const Client target = or_404(bot.find_player(slot, body.guid), "Player not found");
     if (const auto problem = kick_problem(bot.kick(target, reason))) {
         throw Failure(500, "Kick failed: {}", *problem);
     }
@@ -60,7 +60,7 @@ Response ban_player(const Call& call) {
     const std::string reason = body.reason.value_or("Banned by admin");
 
     const BotContext bot = call.bot().confirming();
-    const Client target = or_404(bot.find_player(slot, body.guid.value_or("")), "Player not found");
+    const Client target = or_404(bot.find_player(slot, body.guid), "Player not found");
     const BanResult result =
         body.duration ? bot.temp_ban(target, reason, *body.duration) : bot.ban(target, reason);
     if (!result.stored) throw Failure(500, "The ban could not be stored: the player can come back");

@@ -29,6 +29,7 @@ TEST(Reactor, kicks_only_a_player_whom_the_game_server_confirms) {
         {remote::Kick{"3", ""}, "nobody was kicked: the player left"},
         {remote::Ban{"3", ""}, "nobody was kicked: the player left"},
         {remote::Kick{"4", ""}, "no player is known in slot 4"},
+        {remote::Kick{"3", "", ""}, "no player is known in slot 3 with GUID ''"},
     };
     for (const auto& [action, warning] : cases) {
         EXPECT_THAT(warnings_of(action), testing::AllOf(HasSubstr("WARN"), HasSubstr(warning)));

@@ -82,10 +82,9 @@ export function managedSource(serverId: number): ServerSource {
     live: () => live(base),
     say: (message) => api.post(`${base}/say`, { message }),
     message: (cid, message) => api.post(`${base}/message`, { cid, message }),
-    kick: ({ cid, guid }, reason) =>
-      api.post(`${base}/kick`, { cid, reason, guid: guid || undefined }),
+    kick: ({ cid, guid }, reason) => api.post(`${base}/kick`, { cid, reason, guid }),
     ban: ({ cid, guid }, reason, duration_minutes) =>
-      api.post(`${base}/ban`, { cid, reason, duration_minutes, guid: guid || undefined }),
+      api.post(`${base}/ban`, { cid, reason, duration_minutes, guid }),
     mute: (cid) => api.post(`${base}/players/${cid}/mute`),
     unmute: (cid) => api.post(`${base}/players/${cid}/unmute`),
     changeMap: (map) => api.post(`${base}/map`, { map }),

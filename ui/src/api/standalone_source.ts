@@ -99,10 +99,9 @@ export const standaloneSource: ServerSource = {
   live,
   say: (message) => api.post('/server/say', { message }),
   message: (cid, message) => api.post(`/players/${cid}/message`, { message }),
-  kick: ({ cid, guid }, reason) =>
-    api.post(`/players/${cid}/kick`, { reason, guid: guid || undefined }),
+  kick: ({ cid, guid }, reason) => api.post(`/players/${cid}/kick`, { reason, guid }),
   ban: ({ cid, guid }, reason, duration) =>
-    api.post(`/players/${cid}/ban`, { reason, duration, guid: guid || undefined }),
+    api.post(`/players/${cid}/ban`, { reason, duration, guid }),
   mute: (cid, reason) => api.post(`/players/${cid}/mute`, { reason }),
   unmute: (cid) => api.post(`/players/${cid}/unmute`),
   changeMap: (map) => api.post('/server/map', { map, action: 'change' }),

@@ -289,7 +289,9 @@ TEST_F(Identity, allows_a_colon_in_the_name) {
 using Penalties = Identity;
 
 TEST_F(Penalties, spare_the_next_occupant_of_the_slot) {
-    for (const char* command : {"!ban 1", "!kick 1", "!tempban 1", "!mute 1"}) {
+    const std::pair<const char*, std::size_t> cases[] = {
+        {"!ban 1", 1}, {"!tempban 1", 1}, {"!kick 1", 0}, {"!mute 1", 0}};
+    for (const auto& [command, stored] : cases) {
         const std::string guid = std::string("GUID of ") + command;
         game.leave(1);
         game.join(1, {.name = "Eve", .guid = guid});
@@ -300,7 +302,34 @@ TEST_F(Penalties, spare_the_next_occupant_of_the_slot) {
         });
         EXPECT_THAT(sent, ElementsAre(StartsWith("tell 0 "))) << command;
         const auto eve = game.storage->get_client_by_guid(guid).value();
-        EXPECT_EQ(game.storage->get_penalties(eve.id, std::nullopt).size(), 1u) << command;
+        EXPECT_EQ(game.storage->get_penalties(eve.id, std::nullopt).size(), stored) << command;
+    }
+}
+
+TEST(Kicks, are_not_stored_for_players_who_have_left) {
+    BotGame game{
+        {{.name = "censor",
+          .settings =
+              Json{{"bad_words", {"badger"}}, {"bad_names", {"^evil"}}, {"max_warnings", 1}}},
+         {.name = "namechecker"}}};
+    game.join(0, "Boss", level::owner);
+    const std::function<void(GameServer&)> causes[] = {
+        [](GameServer& server) { server.say(1, "badger"); },
+        [](GameServer& server) { server.rename(1, "Evil"); },
+        [](GameServer& server) { server.rename(1, "Player"); },
+        [](GameServer& server) {
+            server.call_vote(0, "kick 1");
+            server.say(0, "!forcevote yes");
+        },
+    };
+    for (const auto& cause : causes) {
+        game.join(1, "Eve");
+        const Commands sent = game.play([&](GameServer& server) {
+            cause(server);
+            server.leave(1);
+        });
+        EXPECT_THAT(sent, Not(Contains("clientkick 1")));
+        EXPECT_THAT(game.penalties("Eve"), IsEmpty());
     }
 }
 

@@ -25,7 +25,7 @@ constexpr std::string_view default_ban_reason = "Banned by an admin";
 Delivery kick_player(const Call& call, const BotContext& bot, const Client& player,
                      std::string_view reason) {
     const Delivery delivery = bot.kick(player, reason);
-    call.store(PenaltyType::Kick, player, reason);
+    if (delivery != Delivery::cancelled) call.store(PenaltyType::Kick, player, reason);
     return delivery;
 }
 

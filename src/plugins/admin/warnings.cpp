@@ -83,10 +83,9 @@ std::string mute(Call& call) {
         if (!parsed || *parsed == 0) call.throw_usage();
         seconds = *parsed;
     }
-    const Delivery delivery = call.bot.mute(player, seconds);
-    call.store(PenaltyType::Mute, player, "Muted by an admin", seconds);
-    if (delivery == Delivery::cancelled)
+    if (call.bot.mute(player, seconds) == Delivery::cancelled)
         return fmt::format("^3{} ^7has left", player.display_name());
+    call.store(PenaltyType::Mute, player, "Muted by an admin", seconds);
     return fmt::format("^7Muted ^3{} ^7for ^2{}", player.display_name(),
                        duration_text(std::chrono::seconds(seconds)));
 }

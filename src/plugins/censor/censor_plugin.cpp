@@ -54,9 +54,12 @@ void CensorPlugin::check_words(const Event& event, const BotContext& bot) {
         return;
     }
     const std::int64_t id = database_id(bot, slot);
-    tell_and_kick(bot, slot, "^1Kicked for repeated offensive language", "Offensive language");
+    const Delivery kick =
+        tell_and_kick(bot, slot, "^1Kicked for repeated offensive language", "Offensive language");
     violations_.erase(slot);
-    record_penalty(bot, PenaltyType::Kick, id, "Repeated offensive language", info().name);
+    if (kick != Delivery::cancelled) {
+        record_penalty(bot, PenaltyType::Kick, id, "Repeated offensive language", info().name);
+    }
 }
 
 }  // namespace qv

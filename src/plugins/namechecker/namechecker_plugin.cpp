@@ -109,7 +109,8 @@ bool NameCheckerPlugin::changes_too_often(const Client& player, std::int64_t now
 
 void NameCheckerPlugin::kick(const BotContext& bot, const Client& player, std::string_view reason) {
     kicked_[visit_of(player)] = true;
-    tell_and_kick(bot, *slot_number(*player.cid), "^1" + std::string(reason), reason);
+    const std::string text = "^1" + std::string(reason);
+    if (tell_and_kick(bot, *slot_number(*player.cid), text, reason) == Delivery::cancelled) return;
     record_penalty(bot, PenaltyType::Kick, player.id, reason, info().name);
 }
 

@@ -37,8 +37,9 @@ void apply_vote(Call& call, std::string_view vote) {
         const std::optional<Client> player = call.bot.clients.get_by_cid(argument);
         if (!player) throw RequestError("^7That player has left");
         call.check_may_act_on(*player);
-        call.bot.kick(*player, "Voted off");
-        call.store(PenaltyType::Kick, *player, "Voted off");
+        if (call.bot.kick(*player, "Voted off") != Delivery::cancelled) {
+            call.store(PenaltyType::Kick, *player, "Voted off");
+        }
     } else {
         throw RequestError("^7The vote is cancelled: ^3{} ^7cannot be forced", vote);
     }

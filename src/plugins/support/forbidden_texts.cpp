@@ -50,8 +50,7 @@ void remove_for_name(const BotContext& bot, std::int64_t slot, const Pattern& fo
     const std::string stored_reason = fmt::format("{} (matched {})", reason, found.text());
     if (action == PenaltyType::Ban) {
         bot.ban(bot.player_in_slot(slot_text(slot)), reason, std::nullopt, plugin, stored_reason);
-    } else {
-        bot.kick(slot_text(slot), reason);
+    } else if (bot.kick(slot_text(slot), reason) != Delivery::cancelled) {
         record_penalty(bot, action, database_id(bot, slot), stored_reason, plugin);
     }
 }

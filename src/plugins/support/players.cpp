@@ -30,10 +30,10 @@ std::int64_t database_id(const BotContext& bot, std::int64_t slot) {
     return player ? player->id : 0;
 }
 
-void tell_and_kick(const BotContext& bot, std::int64_t slot, std::string_view text,
-                   std::string_view reason) {
+Delivery tell_and_kick(const BotContext& bot, std::int64_t slot, std::string_view text,
+                       std::string_view reason) {
     bot.message(slot_text(slot), text);
-    bot.kick(slot_text(slot), reason);
+    return bot.kick(slot_text(slot), reason);
 }
 
 }  // namespace qv

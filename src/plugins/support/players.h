@@ -30,8 +30,8 @@ std::string disconnected_name(const BotContext& bot, std::int64_t slot);
 std::int64_t database_id(const BotContext& bot, std::int64_t slot);
 
 // Sends the player a message, then kicks them.
-void tell_and_kick(const BotContext& bot, std::int64_t slot, std::string_view text,
-                   std::string_view reason);
+Delivery tell_and_kick(const BotContext& bot, std::int64_t slot, std::string_view text,
+                       std::string_view reason);
 
 // Whether the player is exempt from a rule. Uses the real level, not the masked one.
 inline bool is_immune(const Client& player, std::uint32_t immune_level) {

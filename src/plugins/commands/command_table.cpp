@@ -86,7 +86,7 @@ constexpr Command table[] = {
     {"!forcevote <yes|no>", admin, "Force pass or fail the current vote", urt, forcevote},
     {"!shuffleteams", admin, "Shuffle the teams", urt, shuffleteams},
     {"!ident <player>", moderator, "Show player identity info (auth, IP)", urt, ident},
-    {"!gear <gear_string>", senior_admin, "Set the allowed gear", urt, gear},
+    {"!gear <gear_string>", senior_admin, "Set the forbidden gear (0 for none)", urt, gear},
     {"!muteall", admin, "Toggle global mute", urt, muteall},
     {"!stats [player]", guest, "Show kill/death stats for current round", "stats"},
     {"!topstats", guest, "Show the players with the most kills", "stats"},

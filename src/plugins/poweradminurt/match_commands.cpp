@@ -87,9 +87,9 @@ std::string ident(Call& call) {
 
 std::string gear(Call& call) {
     const std::string_view letters = call.rest();
-    if (!std::ranges::all_of(letters, is_ascii_letter)) call.throw_usage();
+    if (letters != "0" && !std::ranges::all_of(letters, is_ascii_letter)) call.throw_usage();
     call.bot.execute(fmt::format("g_gear {}", letters));
-    return fmt::format("^7Allowed gear set to ^2{}", letters);
+    return fmt::format("^7Forbidden gear set to ^2{}", letters);
 }
 
 std::string muteall(Call& call) {

@@ -81,11 +81,15 @@ TEST(GameRoutes, report_a_refusal_and_do_not_audit_it) {
 
 TEST(GameRoutes, split_long_messages) {
     WebApp app;
-    app.as("admin").post(
-        "/api/v1/server/say",
-        fmt::format(R"({{"message": "^1{} {}"}})", std::string(100, 'a'), std::string(50, 'b')));
-    EXPECT_TRUE(app.server.wait_for("say ^1" + std::string(100, 'a')));
-    EXPECT_TRUE(app.server.wait_for("say ^1" + std::string(50, 'b')));
+    const std::string first = "^1" + std::string(100, 'a');
+    const std::string second = std::string(50, 'b');
+    const std::pair<std::string, std::string> cases[] = {{"server/say", "say "},
+                                                         {"players/3/message", "tell 3 "}};
+    for (const auto& [path, command] : cases) {
+        app.as("admin").post("/api/v1/" + path, Json{{"message", first + " " + second}}.dump());
+        EXPECT_TRUE(app.server.wait_for(command + first)) << path;
+        EXPECT_TRUE(app.server.wait_for(command + "^1" + second)) << path;
+    }
 }
 
 TEST(GameRoutes, show_secrets_only_to_administrators) {

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "core/chat_lines.h"
 #include "model/group.h"
 #include "model/level.h"
 #include "web/route.h"
@@ -80,7 +81,10 @@ Response message_player(const Call& call) {
     const std::string text = text_at(call.body<Json>(), "message").value_or("");
     const std::string slot = checked_slot(cid);
 
-    call.bot().message(slot, text);
+    // The game truncates long lines, so the message is split.
+    std::vector<std::string> lines = chat_lines(text);
+    if (lines.empty()) lines.emplace_back();
+    for (const std::string& line : lines) call.bot().message(slot, line);
     return ok();
 }
 

@@ -68,16 +68,25 @@ TEST_F(PlayerActions, a_temporary_ban_is_stored_without_an_admin_id) {
 }
 
 TEST_F(PlayerActions, report_what_did_not_happen) {
-    app_.clients.connect("4", Client("", "not identified yet"));
-    EXPECT_EQ(act("4/ban").status, 500);
+    Client ghost("", "Ghost");
+    ghost.ip = "10.0.0.5";
+    app_.clients.connect("4", ghost);
+    EXPECT_EQ(error_of(act("4/ban")),
+              "500 The ban could not be stored, and the kick failed: "
+              "the player left before the command was sent");
     app_.server.ignore("clientkick");
     EXPECT_EQ(error_of(act("3/kick")), "500 Kick failed: no reply from the game server");
     EXPECT_THAT(audit_log(app_), IsEmpty());
 
     EXPECT_EQ(act("3/ban", R"({"reason": "cheating"})").status, 500);
     EXPECT_TRUE(app_.storage->is_banned(player_.id));
+    app_.server.stop_ignoring();
+    app_.server.join(4, {.name = ghost.name, .ip = *ghost.ip, .has_guid = false});
+    EXPECT_EQ(error_of(act("4/ban")),
+              "500 The ban could not be stored: the player was only kicked and can come back");
     EXPECT_THAT(audit_log(app_),
-                ElementsAre("ban: Banned player cid=3 duration=None reason=cheating"));
+                ElementsAre("ban: Banned player cid=3 duration=None reason=cheating",
+                            "kick: Kicked player cid=4 reason=Banned by admin"));
 }
 
 TEST_F(PlayerActions, send_nothing_to_a_slot_that_the_log_shows_as_vacated) {

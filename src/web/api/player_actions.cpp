@@ -64,7 +64,14 @@ Response ban_player(const Call& call) {
     const Client target = or_404(bot.find_player(slot, body.guid), "Player not found");
     const BanResult result =
         body.duration ? bot.temp_ban(target, reason, *body.duration) : bot.ban(target, reason);
-    if (!result.stored) throw Failure(500, "The ban could not be stored: the player can come back");
+    if (!result.stored) {
+        if (const auto problem = kick_problem(result.kick)) {
+            throw Failure(500, "The ban could not be stored, and the kick failed: {}", *problem);
+        }
+        call.audit("kick", "Kicked player cid={} reason={}", target.cid.value_or(slot), reason);
+        throw Failure(500,
+                      "The ban could not be stored: the player was only kicked and can come back");
+    }
 
     // A stored ban is in force even if the kick got no reply.
     call.audit("ban", "Banned player cid={} duration={} reason={}", target.cid.value_or(slot),

@@ -88,10 +88,8 @@ Response message_player(const Call& call) {
     const std::string text = text_at(call.body<Json>(), "message").value_or("");
     const std::string slot = checked_slot(cid);
 
-    // The game truncates long lines, so the message is split.
-    std::vector<std::string> lines = chat_lines(text);
-    if (lines.empty()) lines.emplace_back();
-    for (const std::string& line : lines) call.bot().message(slot, line);
+    // The game truncates long lines.
+    for (const std::string& line : chat_lines(text)) call.bot().message(slot, line);
     return ok();
 }
 

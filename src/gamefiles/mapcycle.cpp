@@ -112,9 +112,10 @@ std::filesystem::path find_mapcycle(const BotContext* bot, const std::filesystem
     const std::filesystem::path path = checked_path(game_dir, name);
     if (bot == nullptr || !is_missing(path)) return path;
     const auto installation = game_dir_from_cvar(*bot, "fs_basepath");
-    if (!installation || is_missing(installation->parent_path())) {
-        throw Error("There is no {}, and the bot cannot find the game server's fs_basepath",
-                    path.string());
+    if (!installation || is_missing(*installation)) {
+        throw Error(
+            "There is no {}, and the bot cannot find q3ut4 in the game server's fs_basepath",
+            path.string());
     }
     return is_missing(*installation / name) ? path : checked_path(*installation, name);
 }

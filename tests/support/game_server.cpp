@@ -111,6 +111,7 @@ std::string GamePlayer::shown_name() const {
 
 GameServer::GameServer(GameServerOptions options) : options_(std::move(options)) {
     if (options_.log.empty()) options_.log = temp_dir_ / "games.log";
+    std::filesystem::create_directory(temp_dir_ / "q3ut4");
     log_ =
         Descriptor(::open(options_.log.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0644));
     if (!log_) throw Error("{}: {}", options_.log.string(), system_error_text(errno));

@@ -177,8 +177,10 @@ TEST_F(MapcycleRoutes, use_the_file_of_the_installation_when_there_is_none_besid
         EXPECT_EQ(app.put(route, R"({"maps": ["ut4_casa"]})").status, 500);
         EXPECT_FALSE(std::filesystem::exists(home / "q3ut4/mapcycle.txt"));
     };
-    app.server.set_cvar("fs_basepath", "/inside/a/container");
-    expect_refusal();
+    for (const char* other : {"/inside/a/container", "/", "."}) {
+        app.server.set_cvar("fs_basepath", other);
+        expect_refusal();
+    }
     app.server.ignore("fs_basepath");
     expect_refusal();
 }

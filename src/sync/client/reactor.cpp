@@ -48,7 +48,8 @@ struct ActionRunner {
         for (const std::string& line : chat_lines(action.message)) bot.say(line);
     }
     void operator()(const remote::Message& action) const {
-        for (const std::string& line : chat_lines(action.message)) bot.message(action.cid, line);
+        const Client player = bot.player_in_slot(action.cid);
+        for (const std::string& line : chat_lines(action.message)) bot.message(player, line);
     }
 
     void operator()(const remote::SelfUninstall& action) const {

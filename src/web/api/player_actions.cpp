@@ -89,7 +89,8 @@ Response message_player(const Call& call) {
     const std::string slot = checked_slot(cid);
 
     // The game truncates long lines.
-    for (const std::string& line : chat_lines(text)) call.bot().message(slot, line);
+    const Client player = call.bot().player_in_slot(slot);
+    for (const std::string& line : chat_lines(text)) call.bot().message(player, line);
     return ok();
 }
 

@@ -68,7 +68,6 @@ void Poller::poll_status() {
         bot_.game.read([](const Game& game) { return !game.follows_log || game.lacks_players; });
     if (needs_list && has_status_header(reply)) {
         update_listed(rows);
-        bot_.game.change([](Game& game) { game.lacks_players = false; });
         players = bot_.clients.get_all();
     }
     for (const Client& player : players) {
@@ -92,6 +91,8 @@ void Poller::update_listed(const std::vector<StatusPlayer>& rows) {
     });
     update_players(bot_, rows, newcomers);
     listed_ = rows;
+    // The log may have reported the departure of a newcomer before they were added.
+    bot_.game.change([&](Game& game) { game.lacks_players = !newcomers.empty(); });
 }
 
 void Poller::check_present_player(const Client& player, const StatusPlayer& row) {
@@ -133,7 +134,8 @@ void Poller::remove_if_not_reconnected(const Client& player) {
 
 // A client can send so much userinfo that the server has no space for its own "ip" key. The log
 // then reports a disconnect, but the player stays, without a name and unseen by the ban check. A
-// slot that was just left looks the same for two seconds, so it takes two polls in a row.
+// slot that was just left looks the same for two seconds, so it takes two polls in a row. The
+// event handler has not seen an invalid userinfo that was logged before the bot's start.
 void Poller::kick_players_without_userinfo(const std::vector<StatusPlayer>& rows) {
     const auto previous = std::exchange(without_userinfo_, {});
     for (const StatusPlayer& row : rows) {

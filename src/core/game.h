@@ -28,7 +28,7 @@ struct Game {
     std::uint32_t round_number = 0;
     // Whether the bot reads the game log. Without it there are no events from the game.
     bool follows_log = false;
-    // The game server did not answer when the players were to be loaded.
+    // The poller completes the player table, because the game server did not list the players.
     bool lacks_players = false;
 };
 

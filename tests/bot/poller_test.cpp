@@ -141,6 +141,9 @@ TEST_F(Polling, loads_the_players_after_a_startup_without_answer) {
     EXPECT_EQ(clients.count(), 0U);
     poller_.tick(1);
     EXPECT_EQ(clients.get_by_cid("1").value().guid, "GUID1");
+    server.leave(1);
+    poller_.tick(2);
+    EXPECT_EQ(clients.count(), 0U);
 }
 
 TEST_F(Polling, kicks_a_banned_player_but_not_his_successor_from_the_same_address) {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <chrono>
-#include <cstddef>
 #include <cstdint>
 #include <map>
 #include <mutex>
@@ -12,8 +11,6 @@
 #include "model/client.h"
 
 namespace qv {
-
-inline constexpr std::size_t full_guid_length = 32;
 
 // Knows who holds each slot according to the newest log lines read. The player table follows the
 // event thread and can lag behind the game, so commands aimed at a slot are checked here just

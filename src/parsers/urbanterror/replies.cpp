@@ -6,7 +6,6 @@
 
 #include "base/pattern.h"
 #include "base/text.h"
-#include "core/slot_tracker.h"
 #include "parsers/urbanterror/log_line.h"
 
 namespace qv {

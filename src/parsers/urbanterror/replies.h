@@ -33,6 +33,8 @@ std::vector<StatusPlayer> read_status(std::string_view reply);
 // Whether the reply contains the player table, even an empty one.
 bool has_status_header(std::string_view reply);
 
+inline constexpr std::size_t full_guid_length = 32;
+
 // The reply to "dumpuser". Missing values are empty. Of a repeated "ip", "cl_guid" or "authl" key
 // the first counts: a player can append keys of their own.
 struct PlayerInfo {

@@ -42,7 +42,8 @@ struct SendOptions {
 
     // Both must not block, and must own whatever they use. They run on the sender thread, except
     // that on_done runs on the thread that drops or discards the command.
-    // Checked just before each attempt; false cancels the command.
+    // Checked just before each attempt. False cancels the command; one that has been sent already
+    // then counts as answered.
     std::function<bool()> precondition = {};
     // Gets the outcome, unless the exchange fails.
     std::function<void(Delivery)> on_done = {};

@@ -25,6 +25,8 @@ interface ConfigResponse {
   restart_needed: boolean;
 }
 
+export const updateChannels = ['production', 'beta', 'alpha', 'dev'];
+
 // A reason for a restart that says more than "settings were saved", or null. The layout shows it.
 export const restartReason = new Store<string | null>(null);
 

@@ -1,4 +1,5 @@
 import { api } from '../../api/client';
+import { updateChannels } from '../../api/config';
 import type { UpdateSettings } from '../../api/fleet';
 import { useGet } from '../../api/queries';
 import { ConfirmButton } from '../../components/confirm';
@@ -112,11 +113,7 @@ export function UpdateSettingsForm({ base, settings }: { base: string; settings:
       <Form values={stored} onSubmit={save} success="The update settings were saved.">
         <CheckboxField name="enabled" label="Install updates automatically" />
         <FieldGroup>
-          <SelectField
-            name="channel"
-            label="Channel"
-            options={['production', 'beta', 'alpha', 'dev']}
-          />
+          <SelectField name="channel" label="Channel" options={updateChannels} />
           <NumberField
             name="interval_secs"
             label="Check interval (seconds)"

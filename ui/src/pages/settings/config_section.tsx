@@ -1,6 +1,12 @@
 import type { ReactNode } from 'react';
 
-import { type ConfigSection, type SectionName, loadConfig, saveConfig } from '../../api/config';
+import {
+  type ConfigSection,
+  type SectionName,
+  loadConfig,
+  saveConfig,
+  updateChannels,
+} from '../../api/config';
 import { useApiQuery, useIsMaster } from '../../api/queries';
 import {
   CheckboxField,
@@ -128,11 +134,7 @@ const sections: Record<SectionName, { title: string; fields: ReactNode }> = {
         <CheckboxField name="enabled" label="Install updates automatically" />
         <CheckboxField name="auto_restart" label="Restart after an automatic update" />
         <FieldGroup>
-          <SelectField
-            name="channel"
-            label="Channel"
-            options={['production', 'beta', 'alpha', 'dev']}
-          />
+          <SelectField name="channel" label="Channel" options={updateChannels} />
           <NumberField name="check_interval" label="Check interval (seconds)" required min={1} />
         </FieldGroup>
         <TextField name="url" label="Update server" type="url" required />

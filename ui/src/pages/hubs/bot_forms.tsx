@@ -93,7 +93,7 @@ export function InstallBot(props: { hubId: number; bots: HubBot[]; onClose: () =
       <CheckboxField
         name="withGame"
         label="Install a game server with the bot"
-        hint="Without one, you connect the bot to an existing game server afterwards."
+        hint="For an existing game server, use Servers > Add server instead."
       />
       <OptionalGameFields hubId={hubId} />
     </FormDialog>

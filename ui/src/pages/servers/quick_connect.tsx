@@ -26,7 +26,8 @@ const texts = {
   client: {
     title: 'Add a server',
     back: { to: '~/servers', label: 'Servers' },
-    description: 'Installs one bot on a host, for a new or an existing game server.',
+    description:
+      'Installs one bot on a host. For an existing game server, replace --add-urt in the command with --user GAME_USER, the user that runs it.',
   },
   hub: {
     title: 'Add a hub',

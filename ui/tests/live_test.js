@@ -98,10 +98,16 @@ test('a kick and a ban take two taps on a phone', async (t) => {
 test('chat, private messages, mutes and map changes reach the game', async (t) => {
   await fixture.join(6, 'blue', 'Loud');
   const page = await fixture.open(t, '/live');
+  await page.clock.setSystemTime(Date.now() + 3_600_000);
+  await page.reload();
   await field(page, 'Message to everyone on the server').fill('good evening');
   await page.keyboard.press('Enter');
   await fixture.game.received(/say .*good evening/);
   await see(chat(page), 'admin: good evening sent');
+  await eventually(async () => {
+    fixture.game.play('say 6 hello'); // only an answer in a later second is below the question
+    return (await chat(page).getByRole('listitem').last().textContent()).includes('Loud: hello');
+  });
 
   await button(page, 'Manage Loud').click();
   await field(page, 'Private message').fill('last warning');

@@ -43,7 +43,13 @@ test('a ban is listed, lifted and audited', async (t) => {
   const name = '[WWW]Griefer_With_A_Long_Name';
   const player = await fixture.join(3, 'red', name);
   await fixture.bot.api('POST', '/players/3/ban', { reason: 'blocking the spawn' });
+  await fixture.join(8, 'blue', 'Camper');
+  await fixture.bot.api('POST', '/players/8/ban', { reason: 'camping', duration: 30 });
   const page = await fixture.open(t, '/history');
+  await page.clock.setSystemTime(Date.now() + 3_600_000);
+  await page.reload();
+  await see(row(page, 'Camper'), /Ends in \d+ minutes/);
+  await button(row(page, 'Camper'), 'Lift bans').waitFor();
   await see(row(page, 'Griefer'), 'Permanent');
   await see(page, 'Those given in this interface are in the audit log only.');
   await checkAppearance(page, 'history bans');

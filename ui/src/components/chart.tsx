@@ -2,6 +2,7 @@ import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import uPlot from 'uplot';
 import 'uplot/dist/uPlot.min.css';
 
+import { serverNow } from '../api/client';
 import { Time, formatNumber } from './format';
 
 interface ChartProps {
@@ -34,7 +35,7 @@ function plotOptions(element: HTMLElement, span: number, ceiling: number): uPlot
     legend: { show: false },
     cursor: { y: false, drag: { x: false } },
     scales: {
-      x: { range: () => [Date.now() / 1000 - span, Date.now() / 1000] },
+      x: { range: () => [serverNow() / 1000 - span, serverNow() / 1000] },
       y: { range: (_plot, _min, max) => [0, Math.max(ceiling, max)] },
     },
     axes: [

@@ -1,3 +1,5 @@
+import { serverNow } from '../api/client';
+
 const numberFormat = new Intl.NumberFormat(undefined, { maximumFractionDigits: 2 });
 const dateTimeFormat = new Intl.DateTimeFormat(undefined, {
   dateStyle: 'medium',
@@ -30,7 +32,7 @@ export function formatBytes(bytes: number): string {
 }
 
 function formatRelative(date: Date): string {
-  const seconds = (date.getTime() - Date.now()) / 1000;
+  const seconds = (date.getTime() - serverNow()) / 1000;
   const unit = timeUnits.find(([, length]) => Math.abs(seconds) >= length);
   return unit ? relativeFormat.format(Math.round(seconds / unit[1]), unit[0]) : 'just now';
 }

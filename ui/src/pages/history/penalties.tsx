@@ -1,4 +1,4 @@
-import { api } from '../../api/client';
+import { api, serverNow } from '../../api/client';
 import { useIsMaster } from '../../api/queries';
 import { useServerQuery } from '../../api/server_source';
 import { useIsAdmin } from '../../api/session';
@@ -16,7 +16,7 @@ export const bansStayOnBots =
   'Each bot keeps its bans and other penalties in its own database, so they do not appear here. Use !lastbans and !unban in the game.';
 
 function hasExpired({ time_expire }: Penalty): boolean {
-  return time_expire !== null && Date.parse(time_expire) <= Date.now();
+  return time_expire !== null && Date.parse(time_expire) <= serverNow();
 }
 
 export function isActiveBan(penalty: Penalty): boolean {

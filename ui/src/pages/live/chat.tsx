@@ -1,6 +1,6 @@
 import { type FormEvent, useEffect, useState } from 'react';
 
-import { errorMessage } from '../../api/client';
+import { errorMessage, serverNow } from '../../api/client';
 import { useServerQuery, useServerSource } from '../../api/server_source';
 import { useIsAdmin, useUser } from '../../api/session';
 import type { ChatMessage } from '../../api/types';
@@ -73,8 +73,8 @@ export function Chat({ feedLines, isFeedOpen }: ChatProps) {
 
   const say = (text: string) => {
     const request = source.say(text);
-    // The browser's clock may be behind the server's; the line still belongs at the end.
-    const time = Math.max(Math.floor(Date.now() / 1000), lines.at(-1)?.time ?? 0);
+    // serverNow() may be a second behind the latest line; the new one still belongs at the end.
+    const time = Math.max(Math.floor(serverNow() / 1000), lines.at(-1)?.time ?? 0);
     addSentLine({ time, text, request });
     return request;
   };

@@ -17,7 +17,7 @@ namespace qv {
 // accounts and gear if the log does not show them. It also repairs what the event handler missed:
 // it stores players who have no database id yet, kicks banned players and those who cannot be
 // identified, and removes players lost in a server crash. Only while no log is followed, or after a
-// start without an answer, does it add players to the table and remove those who left.
+// synchronization, does it add players to the table and remove those who left.
 class Poller {
 public:
     // `publish` gets "EVT_CLIENT_AUTH" for a player who was identified late. It may block.

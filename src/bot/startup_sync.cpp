@@ -155,7 +155,8 @@ void load_server_info(const BotContext& bot, const BotWording& wording) {
 
 bool synchronize(const BotContext& bot, const BotWording& wording) {
     const bool has_players = load_players(bot);
-    bot.game.change([&](Game& game) { game.lacks_players = !has_players; });
+    // A part of the list may have been lost, too.
+    bot.game.change([](Game& game) { game.lacks_players = true; });
     load_server_info(bot, wording);
     return has_players;
 }

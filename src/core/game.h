@@ -28,7 +28,7 @@ struct Game {
     std::uint32_t round_number = 0;
     // Whether the bot reads the game log. Without it there are no events from the game.
     bool follows_log = false;
-    // The poller completes the player table, because the game server did not list the players.
+    // The poller completes the player table, which may lack players since the last synchronization.
     bool lacks_players = false;
 };
 

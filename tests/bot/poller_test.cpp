@@ -134,7 +134,7 @@ TEST_F(Polling, startup_loads_the_connected_players) {
     EXPECT_THAT(take_seen(), IsEmpty()) << "they are added silently";
 }
 
-TEST_F(Polling, loads_the_players_after_a_startup_without_answer) {
+TEST_F(Polling, completes_the_player_list_after_a_startup_with_lost_replies) {
     server.join(1, {.name = "Rico", .guid = "GUID1"});
     server.ignore("status", 2);
     synchronize(bot, standalone_wording);
@@ -144,6 +144,12 @@ TEST_F(Polling, loads_the_players_after_a_startup_without_answer) {
     server.leave(1);
     poller_.tick(2);
     EXPECT_EQ(clients.count(), 0U);
+
+    // The reply lacks a player when one of its datagrams is lost.
+    synchronize(bot, standalone_wording);
+    server.join(2, {.name = "Ana", .guid = "GUID2"});
+    poller_.tick(3);
+    EXPECT_EQ(clients.get_by_cid("2").value().guid, "GUID2");
 }
 
 TEST_F(Polling, kicks_a_banned_player_but_not_his_successor_from_the_same_address) {
@@ -152,6 +158,7 @@ TEST_F(Polling, kicks_a_banned_player_but_not_his_successor_from_the_same_addres
     ban.client_id = store("GUID1", 0);
     server.join(3, {.guid = "GUID1", .ip = "10.0.0.5"});
     synchronize(bot, standalone_wording);
+    for (int tick : {1, 2}) poller_.tick(tick);  // completes the list of players
     storage->save_penalty(ban);
     const auto poll = [&] {
         poller_.tick(1);

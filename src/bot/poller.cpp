@@ -85,7 +85,9 @@ void Poller::update_listed(const std::vector<StatusPlayer>& rows) {
     std::vector<StatusPlayer> newcomers = rows;
     std::erase_if(newcomers, [&](const StatusPlayer& row) {
         // Too long a userinfo cannot be read until the player shortens it.
-        if (row.address != "bot" && !bot_.clients.get_by_cid(row.slot)) return false;
+        const std::optional<Client> player = bot_.clients.get_by_cid(row.slot);
+        const bool is_known = player && bot_.clients.slots()->still_holds(*player);
+        if (row.address != "bot" && !is_known) return false;
         return std::ranges::any_of(
             listed_, [&](const StatusPlayer& known) { return is_same_connection(row, known); });
     });

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/file.h"
+#include "bot/poller.h"
 #include "bot/startup_sync.h"
 #include "bot_parts.h"
 
@@ -67,19 +68,28 @@ TEST(GameLog, ignores_the_rest_of_a_line_at_which_the_earlier_text_begins) {
 
 // Until then, the table is only as new as the last poll.
 TEST(GameLog, identifies_who_has_taken_a_slot_before_the_log_could_be_opened) {
-    test::BotParts parts;
-    for (const int slot : {1, 2, 3}) parts.server.join(slot, {.name = "Rico", .ip = "10.0.0.5"});
-    synchronize(parts.bot, standalone_wording);
-    for (const int slot : {1, 2}) parts.server.leave(slot);
-    parts.server.join(1, {.name = "Ana", .guid = "ANA", .ip = "10.0.0.5"});
-    parts.server.join(2, {.name = "Cheetah", .ip = "bot"});
-    const std::string guid = parts.clients.get_by_cid("3").value().guid;
-    GameLog log(parts.server.log_path(), std::chrono::milliseconds(2), "");
-    ASSERT_TRUE(log.open(parts.bot));
-    synchronize(parts.bot, standalone_wording);
-    EXPECT_EQ(parts.clients.get_by_cid("1").value().guid, "ANA");
-    EXPECT_FALSE(parts.clients.get_by_cid("2"));
-    EXPECT_EQ(parts.clients.get_by_cid("3").value().guid, guid);
+    for (const bool is_silent : {false, true}) {
+        test::BotParts parts;
+        for (const int slot : {1, 2, 3}) {
+            parts.server.join(slot, {.name = "Rico", .ip = "10.0.0.5"});
+        }
+        synchronize(parts.bot, standalone_wording);
+        Poller poller(parts.bot, [](const Event&) {});
+        poller.tick(1);
+        for (const int slot : {1, 2}) parts.server.leave(slot);
+        parts.server.join(1, {.name = "Ana", .guid = "ANA", .ip = "10.0.0.5"});
+        parts.server.join(2, {.name = "Cheetah", .ip = "bot"});
+        const std::string guid = parts.clients.get_by_cid("3").value().guid;
+        GameLog log(parts.server.log_path(), std::chrono::milliseconds(2), "");
+        ASSERT_TRUE(log.open(parts.bot));
+        if (is_silent) parts.server.ignore("status", 2);
+        synchronize(parts.bot, standalone_wording);
+        if (is_silent) poller.tick(2);
+        EXPECT_EQ(parts.clients.get_by_cid("1").value().guid, "ANA");
+        EXPECT_FALSE(parts.clients.get_by_cid("2"));
+        EXPECT_EQ(parts.clients.get_by_cid("3").value().guid, guid);
+        EXPECT_TRUE(parts.clients.slots()->still_holds(parts.bot.player_in_slot("3")));
+    }
 }
 
 }  // namespace

@@ -120,7 +120,8 @@ BanResult kick_after_ban(const BotContext& bot, const Client& player, bool is_st
                          std::string_view reason,
                          const std::function<Delivery(SendOptions)>& send) {
     try {
-        return {is_stored, send_kick(bot, player, key, reason, send)};
+        return {is_stored,
+                send_kick(bot, player, is_stored ? key : "EVT_CLIENT_KICK", reason, send)};
     } catch (const Error& error) {
         if (!is_stored) throw;
         log::warn("Ban stored, but the kick failed",

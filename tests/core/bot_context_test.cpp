@@ -79,6 +79,7 @@ TEST_F(Actions, remove_a_player_also_when_his_ban_cannot_be_stored) {
     clients.update("3", [](Client& player) { player.id = 999; });  // the store knows no such player
     EXPECT_FALSE(bot.temp_ban(bot.player_in_slot("3"), "", 30).stored);
     EXPECT_TRUE(server.wait_for("clientkick 3"));
+    EXPECT_EQ(registry.get_key(events.pop()->event_type), "EVT_CLIENT_KICK");
 }
 
 TEST_F(Actions, show_big_text_on_one_line) {

@@ -104,11 +104,13 @@ std::vector<PluginCatalogEntry> catalog() {
 
 void check_changed_plugins(const Json& before, const Json& after) {
     for (const Json& entry : after) {
+        const std::string name = entry.value("name", "");
         const Json values = entry.value("settings", Json());
         const bool is_unchanged = std::any_of(before.begin(), before.end(), [&](const Json& old) {
-            return old.is_object() && old.value("settings", Json()) == values;
+            return old.is_object() && old.value("name", "") == name &&
+                   old.value("settings", Json()) == values;
         });
-        if (values.is_object() && !is_unchanged) check_settings(entry.value("name", ""), values);
+        if (values.is_object() && !is_unchanged) check_settings(name, values);
     }
 }
 

@@ -136,6 +136,11 @@ TEST_F(ConfigRoutes, refuses_a_list_entry_that_a_plugin_cannot_use) {
     Json saved = Json::parse(app.as("admin").get("/api/v1/config").body)["saved"];
     saved["plugins"][0]["enabled"] = false;
     EXPECT_EQ(outcome(put(saved.dump())), "200 ");
+    // Another plugin can have the same settings, and ignores them.
+    saved["plugins"][0]["name"] = "welcome";
+    EXPECT_EQ(outcome(put(saved.dump())), "200 ");
+    saved["plugins"][0]["name"] = "censor";
+    EXPECT_THAT(outcome(put(saved.dump())), StartsWith("400 "));
 }
 
 TEST_F(ConfigRoutes, a_game_log_is_trimmed_and_an_empty_one_removed) {

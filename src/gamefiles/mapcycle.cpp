@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "base/directory.h"
 #include "base/error.h"
 #include "base/error_prefix.h"
 #include "base/text.h"
@@ -109,12 +110,17 @@ std::string resolve_mapcycle_name(const BotContext& bot, const std::filesystem::
 
 std::filesystem::path find_mapcycle(const BotContext* bot, const std::filesystem::path& game_dir,
                                     std::string_view name) {
-    const std::filesystem::path path = checked_path(game_dir, name);
+    std::filesystem::path path = checked_path(game_dir, name);
     if (bot == nullptr || !is_missing(path)) return path;
+    // The log need not be in the game's own directory.
+    const auto home = game_dir_from_cvar(*bot, "fs_homepath");
+    if (home && path_exists(*home)) path = checked_path(*home, name);
+    if (!is_missing(path)) return path;
     const auto installation = game_dir_from_cvar(*bot, "fs_basepath");
     if (!installation || is_missing(*installation)) {
         throw Error(
-            "There is no {}, and the bot cannot find q3ut4 in the game server's fs_basepath",
+            "There is no {0}, and the bot cannot find q3ut4 in the game server's fs_basepath. Copy "
+            "the game's map cycle to {0}, or create an empty file there if it has none",
             path.string());
     }
     return is_missing(*installation / name) ? path : checked_path(*installation, name);

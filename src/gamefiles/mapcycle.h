@@ -23,11 +23,12 @@ std::string get_mapcycle_filename(std::string_view reply, const std::filesystem:
 // could be another map cycle.
 std::string resolve_mapcycle_name(const BotContext& bot, const std::filesystem::path& game_dir);
 
-// The path at which to read or write the named file: in the directory of the game log or, if only
-// the game server's installation has it, there. Throws Error when it leads out of that directory,
-// as even the default name can if it is a link, or when the game server's installation is unknown
-// or not visible here: a new file beside the log would replace that one. Without a bot it is not
-// asked.
+// The path at which to read or write the named file: the first that exists in the directory of the
+// game log, in the game server's home directory and in its installation. A new file belongs in the
+// home directory, or beside the log if that one is not visible here. Throws Error when the path
+// leads out of its directory, as even the default name can if it is a link, or when the
+// installation is unknown or not visible: a new file would replace the one there. Without a bot,
+// only the directory of the log counts.
 std::filesystem::path find_mapcycle(const BotContext* bot, const std::filesystem::path& game_dir,
                                     std::string_view name);
 

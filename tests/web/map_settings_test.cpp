@@ -171,11 +171,23 @@ TEST_F(MapcycleRoutes, use_the_file_of_the_installation_when_there_is_none_besid
     EXPECT_TRUE(test::eventually(
         [&] { return Json::parse(app.get(route).body)["maps"] == Json{"ut4_casa"}; }));
 
+    // The log can be in another directory than the game's other files.
+    std::filesystem::create_directories(home / "game/q3ut4");
+    app.server.set_cvar("fs_homepath", (home / "game").string());
+    std::filesystem::remove(home / "install/q3ut4/mapcycle.txt");
+    EXPECT_TRUE(test::eventually(
+        [&] { return app.put(route, R"({"maps": ["ut4_abbey"]})").status == 200; }));
+    EXPECT_EQ(read_file(home / "game/q3ut4/mapcycle.txt"), "ut4_abbey\n");
+    EXPECT_TRUE(test::eventually(
+        [&] { return Json::parse(app.get(route).body)["maps"] == Json{"ut4_abbey"}; }));
+    std::filesystem::remove(home / "game/q3ut4/mapcycle.txt");
+
     // A file beside the log would replace the real cycle.
     const auto expect_refusal = [&] {
         EXPECT_EQ(app.get(route).status, 500);
         EXPECT_EQ(app.put(route, R"({"maps": ["ut4_casa"]})").status, 500);
         EXPECT_FALSE(std::filesystem::exists(home / "q3ut4/mapcycle.txt"));
+        EXPECT_FALSE(std::filesystem::exists(home / "game/q3ut4/mapcycle.txt"));
     };
     for (const char* other : {"/inside/a/container", "/", "."}) {
         app.server.set_cvar("fs_basepath", other);

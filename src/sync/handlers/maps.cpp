@@ -27,7 +27,7 @@ response::MapList handle(const request::ListMaps&, HandlerContext& context) {
 response::Mapcycle handle(const request::GetMapcycle&, HandlerContext& context) {
     const std::string path = mapcycle_path(context.require_bot("GetMapcycle"), context);
     const std::string text = with_error_prefix("Cannot read mapcycle " + path,
-                                               [&] { return gamefiles::read_game_file(path); });
+                                               [&] { return gamefiles::read_mapcycle(path); });
     return {path, gamefiles::parse_mapcycle(text)};
 }
 

@@ -201,7 +201,7 @@ TEST_F(Requests, keep_file_access_inside_the_allowed_directories) {
 
 TEST_F(Requests, use_the_map_cycle_that_the_server_names) {
     parts_.server.set_cvar("g_mapcycle", "ctf.txt");
-    EXPECT_THAT(error(request::GetMapcycle{}), StartsWith("Cannot read mapcycle "));
+    EXPECT_THAT(ask<response::Mapcycle>(request::GetMapcycle{}).maps, IsEmpty());
     ask(request::SetMapcycle{{"ut4_abbey", "ut4_casa"}});
     EXPECT_EQ(read_file(game_dir_ / "ctf.txt"), "ut4_abbey\nut4_casa\n");
     EXPECT_THAT(ask<response::Mapcycle>(request::GetMapcycle{}).maps,

@@ -85,9 +85,9 @@ CertFiles generate_client_cert(std::string_view ca_cert_pem, std::string_view ca
     set_serial_number(certificate);
     add_subject_entry(certificate, NID_commonName, common_name.empty() ? "" : common_name);
     add_subject_entry(certificate, NID_organizationName, "Quorvane");
-    std::time_t start = std::time(nullptr);
-    check(X509_time_adj_ex(X509_getm_notBefore(certificate), 0, 0, &start) &&
-          X509_time_adj_ex(X509_getm_notAfter(certificate), valid_days, 0, &start));
+    std::time_t now = std::time(nullptr);
+    check(X509_time_adj_ex(X509_getm_notBefore(certificate), -1, 0, &now) &&
+          X509_time_adj_ex(X509_getm_notAfter(certificate), valid_days, 0, &now));
     add_extension(certificate, NID_key_usage, "critical,digitalSignature,keyEncipherment");
     add_extension(certificate, NID_ext_key_usage, "clientAuth");
     check(X509_sign(certificate, ca_key.get(), signature_digest(ca_key.get())) > 0);

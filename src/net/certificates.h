@@ -14,8 +14,9 @@ struct CertFiles {
     std::string fingerprint;
 };
 
-// Creates a P-256 key and a client certificate for it that is valid for 730 days from now. The CA's
-// key must be an unencrypted PKCS #8 key that belongs to the CA certificate. Throws Error.
+// Creates a P-256 key and a client certificate for it that is valid for 730 days from now, and a
+// day earlier in case this clock is ahead. The CA's key must be an unencrypted PKCS #8 key that
+// belongs to the CA certificate. Throws Error.
 CertFiles generate_client_cert(std::string_view ca_cert_pem, std::string_view ca_key_pem,
                                std::string_view common_name);
 

@@ -48,6 +48,9 @@ TEST_F(Minting, openssl_accepts_the_certificate_for_every_type_of_ca_key) {
         create_ca(key_type);
         const CertFiles files = mint("hub:7:ctf1");
         EXPECT_EQ(openssl("verify -purpose sslclient -CAfile ca.pem bot.pem"), "bot.pem: OK\n");
+        // The clock may have been ahead.
+        openssl(
+            "verify -partial_chain -trusted bot.pem -attime $(date -d '23 hours ago' +%s) bot.pem");
         EXPECT_THAT(openssl("x509 -in bot.pem -noout -text -fingerprint -sha256"),
                     AllOf(HasSubstr(signature), HasSubstr("CN = hub:7:ctf1, O = Quorvane"),
                           HasSubstr("Key Usage: critical"), HasSubstr(files.fingerprint)));

@@ -69,10 +69,11 @@ ActionResult run(const UninstallClient& action, const ActionContext& context) {
     const Steps game_steps = context.games.remove(slug);
 
     const bool ok = all_ok(client_steps) && all_ok(game_steps);
-    const std::string message =
-        fmt::format("Client '{}' {}", slug,
-                    ok ? "fully uninstalled (unit + drop-in + data + game server)"
-                       : "uninstall completed with errors — see steps");
+    const char* const done =
+        action.remove_data ? "fully uninstalled (unit + drop-in + data + game server)"
+                           : "uninstalled (unit + drop-in + game server); its database was kept";
+    const std::string message = fmt::format(
+        "Client '{}' {}", slug, ok ? done : "uninstall completed with errors — see steps");
     context.report_progress(3, "done", message, 100);
     return step_report(ok, message,
                        {{"slug", slug},

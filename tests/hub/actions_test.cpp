@@ -258,7 +258,7 @@ TEST_F(HubActions, controls_a_bot_and_reads_its_journal) {
 
 TEST_F(HubActions, uninstalls_a_bot_and_its_game_server) {
     succeed(InstallClient{"alpha", "Alpha", game});
-    succeed(UninstallClient{"alpha", false});
+    EXPECT_THAT(perform(UninstallClient{"alpha", false}).message, HasSubstr("database was kept"));
     EXPECT_TRUE(path_exists(root / "clients/alpha/qv.toml"));
     EXPECT_FALSE(systemd.is_active("qv-client@alpha.service"));
     EXPECT_FALSE(systemd.is_active("urt@alpha.service"));

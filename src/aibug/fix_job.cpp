@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/error_prefix.h"
 #include "base/log.h"
 #include "base/text.h"
 
@@ -122,14 +123,12 @@ void FixJob::remove_stale_work_trees() const {
 
 void FixJob::run_assistant() const {
     commands_.append("\n--- running Copilot agent ---\n");
-    try {
+    with_error_prefix("agent failed", [&] {
         commands_.run_streamed(
             {settings_.copilot_bin, "--model", job_.model, "--allow-all-tools", "--allow-all-paths",
              "--deny-tool=shell(git push)", "--no-color", "-p", prompt(report_)},
             work_tree_);
-    } catch (const Error& error) {
-        throw Error("agent failed: {}", error.what());
-    }
+    });
 }
 
 void FixJob::check_change_set() const {

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/error_prefix.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -72,12 +73,8 @@ ProcessResult JobCommands::run(const Command& command, ProcessOptions options) c
     options.stop = stop_;
     options.termination_grace = std::chrono::seconds(5);
 
-    ProcessResult result;
-    try {
-        result = run_process(command, std::move(options));
-    } catch (const Error& error) {
-        throw Error("spawn {}: {}", command[0], error.what());
-    }
+    ProcessResult result = with_error_prefix(
+        "spawn " + command[0], [&] { return run_process(command, std::move(options)); });
     if (result.timed_out) throw JobAborted{};
     return result;
 }

@@ -40,12 +40,8 @@ bool has_host(const std::string& url, const std::string& host) try {
 }
 
 void check_url(const std::string& text, const std::vector<std::string>& allowed_hosts) {
-    net::Url url;
-    try {
-        url = net::parse_url(text);
-    } catch (const Error& error) {
-        throw Error("Invalid download URL: {}", error.what());
-    }
+    const net::Url url =
+        with_error_prefix("Invalid download URL", [&] { return net::parse_url(text); });
     if (url.host.empty()) throw Error("Download URL has no host");
     if (url.scheme != "https" && !(url.scheme == "http" && url.is_loopback())) {
         throw Error("Download URL scheme must be https (got {})", url.scheme);

@@ -122,16 +122,14 @@ void write_game_config(const std::filesystem::path& install_dir, std::string_vie
     const auto directory = game_data_dir(install_dir);
     const auto cfg = server_cfg_path(install_dir);
     const auto mapcycle = directory / "mapcycle.txt";
-    try {
+    with_error_prefix("Writing server.cfg failed", [&] {
         with_error_prefix(directory.native(), [&] { create_directory_tree(directory); });
         with_error_prefix(cfg.native(), [&] { replace_private_file(cfg, server_cfg); });
         if (!path_exists(mapcycle)) {
             with_error_prefix(mapcycle.native(), [&] { replace_file(mapcycle, default_mapcycle); });
         }
         create_game_log(install_dir);
-    } catch (const Error& error) {
-        throw Error("Writing server.cfg failed: {}", error.what());
-    }
+    });
 }
 
 }  // namespace qv::host

@@ -150,11 +150,8 @@ void install_without_cache(const UrtMirror& mirror, const fs::path& install_dir,
 }
 
 void create_or_throw(std::string_view label, const fs::path& directory) {
-    try {
-        create_directory_tree(directory);
-    } catch (const Error& error) {
-        throw Error("Failed to create {}{}: {}", label, directory.string(), error.what());
-    }
+    with_error_prefix(fmt::format("Failed to create {}{}", label, directory.string()),
+                      [&] { create_directory_tree(directory); });
 }
 
 }  // namespace

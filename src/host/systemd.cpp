@@ -4,7 +4,7 @@
 #include <chrono>
 #include <vector>
 
-#include "base/error.h"
+#include "base/error_prefix.h"
 #include "base/file.h"
 #include "base/process.h"
 #include "base/text.h"
@@ -31,12 +31,8 @@ std::string failure_reason(const ProcessResult& result) {
 }
 
 void run_sudo(const Arguments& arguments) {
-    ProcessResult result;
-    try {
-        result = spawn_sudo(arguments);
-    } catch (const Error& error) {
-        throw Error("Failed to spawn sudo: {}", error.what());
-    }
+    const ProcessResult result =
+        with_error_prefix("Failed to spawn sudo", [&] { return spawn_sudo(arguments); });
     if (result.status != 0) {
         throw Error("sudo {} failed: {}", join(arguments, " "), failure_reason(result));
     }
@@ -95,12 +91,9 @@ void DropIn::create_directory() const {
 }
 
 void DropIn::write(std::string_view text) const {
-    ProcessResult result;
-    try {
-        result = spawn_sudo({"tee", path_}, text);
-    } catch (const Error& error) {
-        throw Error("Failed to spawn sudo tee: {}", error.what());
-    }
+    const ProcessResult result = with_error_prefix("Failed to spawn sudo tee", [&] {
+        return spawn_sudo({"tee", path_}, text);
+    });
     if (result.status != 0) {
         throw Error("sudo tee {} failed: {}. Is the QV sudoers drop-in installed?", path_.string(),
                     failure_reason(result));

@@ -172,11 +172,9 @@ void GameServerManager::download(const std::string& slug, bool force,
     const std::string cache = root_ / ".cache";
     log::info("Downloading UrT 4.3 for hub-managed game server (cached)",
               {{"slug", slug}, {"path", directory}, {"cache", cache}});
-    try {
+    with_error_prefix("UrT download failed", [&] {
         host::download_and_extract_game(environment_.mirrors, directory, cache, stop);
-    } catch (const Error& error) {
-        throw Error("UrT download failed: {}", error.what());
-    }
+    });
 }
 
 void GameServerManager::configure(const std::string& slug,

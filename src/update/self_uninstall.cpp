@@ -5,7 +5,7 @@
 #include <ranges>
 #include <vector>
 
-#include "base/error.h"
+#include "base/error_prefix.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "base/process.h"
@@ -104,13 +104,11 @@ bool run_as_transient_unit(const Removal& removal) {
 }
 
 void run_detached(const std::string& command) {
-    try {
+    with_error_prefix("nohup fallback failed", [&] {
         run_process({"/bin/sh", "-c",
                      fmt::format("nohup setsid bash -c {} < /dev/null > /dev/null 2>&1 &",
                                  shell_quote(command))});
-    } catch (const Error& error) {
-        throw Error("nohup fallback failed: {}", error.what());
-    }
+    });
 }
 
 }  // namespace

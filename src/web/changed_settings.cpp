@@ -55,16 +55,14 @@ void check_rcon_host(const ServerSection& server) {
                       [&] { resolve_host_port(host, server.rcon_port.value_or(server.port)); });
 }
 
-void try_listening(const std::string& address) try {
-    net::bind_reuse(address);
-} catch (const Error& error) {
-    throw Error("cannot listen on '{}': {}", address, error.what());
+void try_listening(const std::string& address) {
+    with_error_prefix(fmt::format("cannot listen on '{}'", address),
+                      [&] { net::bind_reuse(address); });
 }
 
-void check_listen_host(const std::string& host) try {
-    net::bind_reuse(net::address_text(host, 0));
-} catch (const Error& error) {
-    throw Error("'{}' is not an IP address of this machine: {}", host, error.what());
+void check_listen_host(const std::string& host) {
+    with_error_prefix(fmt::format("'{}' is not an IP address of this machine", host),
+                      [&] { net::bind_reuse(net::address_text(host, 0)); });
 }
 
 void check_listen_port(const AppState& app, const QuorvaneConfig& config) {

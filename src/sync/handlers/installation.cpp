@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "base/error.h"
+#include "base/error_prefix.h"
 #include "base/log.h"
 #include "gamefiles/paths.h"
 #include "host/game_units.h"
@@ -116,11 +116,7 @@ response::GameServerServiceStatus handle(const request::GameServerService& reque
     const std::string unit = installed_unit(context);
     const std::string verb(record::word(request.action));
     if (request.action != ServiceAction::Status) {
-        try {
-            host::systemctl(verb, unit);
-        } catch (const Error& error) {
-            throw Error("systemctl {} failed: {}", verb, error.what());
-        }
+        with_error_prefix("systemctl " + verb + " failed", [&] { host::systemctl(verb, unit); });
     }
     const host::UnitStatus status = host::unit_status(unit);
     return {unit, verb, status.active, status.enabled, status.excerpt};

@@ -9,7 +9,7 @@
 #include "base/queue.h"
 #include "core/bot_context.h"
 #include "core/event.h"
-#include "core/log_follower.h"
+#include "core/log_tailer.h"
 
 namespace qv {
 

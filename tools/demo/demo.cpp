@@ -24,7 +24,7 @@
 #include "base/thread.h"
 #include "by_hand.h"
 #include "console.h"
-#include "core/log_follower.h"
+#include "core/log_tailer.h"
 #include "fleet_demo.h"
 #include "history.h"
 #include "processes.h"

@@ -1,4 +1,4 @@
-#include "core/log_follower.h"
+#include "core/log_tailer.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>

@@ -1,4 +1,4 @@
-#include "core/log_follower.h"
+#include "core/log_tailer.h"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
@@ -23,7 +23,7 @@ using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-struct LogFollower : testing::Test {
+struct LogTail : testing::Test {
     test::TempDir directory;
     fs::path log = directory / "games.log";
     LogTailer tailer{log, 2ms};
@@ -41,7 +41,7 @@ struct LogFollower : testing::Test {
     }
 };
 
-TEST_F(LogFollower, delivers_what_is_appended_once_its_line_is_complete) {
+TEST_F(LogTail, delivers_what_is_appended_once_its_line_is_complete) {
     append("old\n");
     tailer.start();
     append("one\r\n\n\r\ntw");
@@ -50,14 +50,14 @@ TEST_F(LogFollower, delivers_what_is_appended_once_its_line_is_complete) {
     EXPECT_THAT(lines(), ElementsAre("two", "three"));
 }
 
-TEST_F(LogFollower, delivers_a_line_that_was_incomplete_at_start) {
+TEST_F(LogTail, delivers_a_line_that_was_incomplete_at_start) {
     append("old\nsay: 3 Rico: say: 4 Ana:");
     tailer.start();
     append(" !quit\n");
     EXPECT_THAT(lines(), ElementsAre("say: 3 Rico: say: 4 Ana: !quit"));
 }
 
-TEST_F(LogFollower, reads_a_renamed_log_to_its_end_and_the_new_one_from_its_start) {
+TEST_F(LogTail, reads_a_renamed_log_to_its_end_and_the_new_one_from_its_start) {
     append("old\n");
     tailer.start();
     append("one\n");
@@ -73,7 +73,7 @@ TEST_F(LogFollower, reads_a_renamed_log_to_its_end_and_the_new_one_from_its_star
                 ElementsAre("three", "a line that is longer than the whole old file", "four"));
 }
 
-TEST_F(LogFollower, starts_over_after_a_truncation) {
+TEST_F(LogTail, starts_over_after_a_truncation) {
     append("a long line before\n");
     tailer.start();
     append("one\nhalf");
@@ -82,7 +82,7 @@ TEST_F(LogFollower, starts_over_after_a_truncation) {
     EXPECT_THAT(lines(), ElementsAre("two"));
 }
 
-TEST_F(LogFollower, misses_and_repeats_nothing_while_the_log_is_written_and_rotated) {
+TEST_F(LogTail, misses_and_repeats_nothing_while_the_log_is_written_and_rotated) {
     append("0\n");
     tailer.start();
     Guarded<std::vector<std::string>> seen;
@@ -112,7 +112,7 @@ TEST_F(LogFollower, misses_and_repeats_nothing_while_the_log_is_written_and_rota
     EXPECT_TRUE(all_is_read()) << testing::PrintToString(seen.get());
 }
 
-TEST_F(LogFollower, repairs_invalid_bytes_and_skips_endless_lines) {
+TEST_F(LogTail, repairs_invalid_bytes_and_skips_endless_lines) {
     append("");
     tailer.start();
     append("say: 3 R\xffico: hi\n");
@@ -123,7 +123,7 @@ TEST_F(LogFollower, repairs_invalid_bytes_and_skips_endless_lines) {
     EXPECT_THAT(lines(), ElementsAre("after"));
 }
 
-TEST_F(LogFollower, waits_for_a_line_or_a_stop_request) {
+TEST_F(LogTail, waits_for_a_line_or_a_stop_request) {
     append("");
     tailer.start();
     std::stop_source stop;
@@ -140,7 +140,7 @@ TEST_F(LogFollower, waits_for_a_line_or_a_stop_request) {
 }
 
 // Simulates a network file system outage: the open descriptor fails, but the file still exists.
-TEST_F(LogFollower, resumes_after_its_descriptor_fails) {
+TEST_F(LogTail, resumes_after_its_descriptor_fails) {
     append("old\n");
     tailer.start();
     append("one\nha");
@@ -157,7 +157,7 @@ TEST_F(LogFollower, resumes_after_its_descriptor_fails) {
     EXPECT_THAT(lines(), ElementsAre("half"));
 }
 
-TEST_F(LogFollower, reads_a_file_that_is_created_later) {
+TEST_F(LogTail, reads_a_file_that_is_created_later) {
     EXPECT_THROW(tailer.start(), Error);
     EXPECT_THAT(lines(), IsEmpty());
     append("one\n");

@@ -1,7 +1,5 @@
 #include "hub/orchestrator.h"
 
-#include <algorithm>
-
 #include "base/build_id.h"
 #include "base/critical_section.h"
 #include "base/error.h"
@@ -25,8 +23,8 @@ constexpr int result_attempts = 3;
 }  // namespace
 
 HubTiming HubTiming::from(const HubSection& settings) {
-    return {saturating_seconds(std::max<std::uint64_t>(settings.heartbeat_interval, 5)),
-            saturating_seconds(std::max<std::uint64_t>(settings.host_refresh_interval, 60))};
+    return {saturating_seconds(settings.heartbeat_interval),
+            saturating_seconds(settings.host_refresh_interval)};
 }
 
 Orchestrator::Orchestrator(const HubSection& settings, std::filesystem::path config_path,

@@ -24,7 +24,6 @@ struct HubTiming {
     std::chrono::nanoseconds reconnect = std::chrono::seconds(10);
     std::chrono::nanoseconds result_retry = std::chrono::seconds(2);
 
-    // At least 5 s between heartbeats and 60 s between readings of the host information.
     static HubTiming from(const HubSection& settings);
 };
 

@@ -25,7 +25,7 @@ public:
     int status;
 };
 
-// The answer of the fleet routes that have no other result.
+// The answer of the fleet and setup routes that have no other result.
 struct CommandResponse {
     bool ok = false;
     std::string message;

@@ -43,15 +43,6 @@ struct CompleteSetupRequest {
               QV_FIELD(server_cfg_path));
 };
 
-struct CompleteSetupResponse {
-    bool ok = true;
-    std::string message;
-
-    QV_RECORD(CompleteSetupResponse,
-              QV_FIELD(ok),
-              QV_FIELD(message));
-};
-
 // Tells the interface when a restart is complete.
 const Time process_start = now();
 
@@ -148,21 +139,21 @@ Response complete_setup(const Call& call) {
     if (!patch.is_null()) check_patch_applies(call.app, patch);
     or_fail(500, "Failed to create admin user: ", [&] { call.storage().save_admin_user(user); });
 
-    CompleteSetupResponse response{.message = "Setup complete! You can now log in."};
+    std::string message = "Setup complete! You can now log in.";
     try {
         if (!patch.is_null()) {
             rewrite_config(call.app.config_path, [&](Json& file) { apply_patch(file, patch); });
         }
     } catch (const Error& error) {
         log::warn("Setup: failed to save the settings", {{"error", error.what()}});
-        response.message = fmt::format(
+        message = fmt::format(
             "The account was created and you can now log in, but the settings were not saved: {}",
             error.what());
     }
     log::info(
         "First-run setup completed",
         {{"admin", body.admin_username}, {"mode", record::word(configured_mode(call.app.config))}});
-    return json(response);
+    return command_ok(std::move(message));
 }
 
 Response setup_browse(const Call& call) {

@@ -37,12 +37,15 @@ struct QuorvaneSection {
 struct ServerSection {
     std::string public_ip;
     std::uint16_t port = 0;
-    std::optional<std::string> rcon_ip;      // else public_ip
-    std::optional<std::uint16_t> rcon_port;  // else port
+    std::optional<std::string> rcon_ip;
+    std::optional<std::uint16_t> rcon_port;
     std::string rcon_password;
     std::optional<std::string> game_log;  // without it the bot relies on RCON polling
     std::optional<std::string> server_cfg_path;
     double delay = 0.33;  // seconds between two reads of the game log
+
+    std::string effective_rcon_ip() const { return rcon_ip.value_or(public_ip); }
+    std::uint16_t effective_rcon_port() const { return rcon_port.value_or(port); }
 
     QV_RECORD(ServerSection,
               QV_FIELD(public_ip),

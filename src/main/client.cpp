@@ -50,8 +50,8 @@ std::jthread start_restart_watcher(const Latest<bool>& changes) {
 
 // Retries until the name resolves. The process stays alive so that the master can correct it.
 SocketAddress resolve_rcon_address(const ServerSection& server) {
-    const std::string host = server.rcon_ip.value_or(server.public_ip);
-    const std::uint16_t port = server.rcon_port.value_or(server.port);
+    const std::string host = server.effective_rcon_ip();
+    const std::uint16_t port = server.effective_rcon_port();
     for (bool is_retry = false;; is_retry = true) {
         try {
             const SocketAddress address = resolve_host_port(host, port);

@@ -11,8 +11,8 @@ namespace qv {
 namespace {
 
 RconClient connect_rcon(const ServerSection& server) {
-    const SocketAddress address = resolve_host_port(server.rcon_ip.value_or(server.public_ip),
-                                                    server.rcon_port.value_or(server.port));
+    const SocketAddress address =
+        resolve_host_port(server.effective_rcon_ip(), server.effective_rcon_port());
     log::info("RCON client configured", {{"addr", address.text()}});
     return RconClient(address, server.rcon_password);
 }

@@ -50,9 +50,9 @@ void check_setting(std::string_view key, Check&& check) try {
 }
 
 void check_rcon_host(const ServerSection& server) {
-    const std::string host = server.rcon_ip.value_or(server.public_ip);
+    const std::string host = server.effective_rcon_ip();
     with_error_prefix(fmt::format("'{}' is not an IP address or a known host name", host),
-                      [&] { resolve_host_port(host, server.rcon_port.value_or(server.port)); });
+                      [&] { resolve_host_port(host, server.effective_rcon_port()); });
 }
 
 void try_listening(const std::string& address) {

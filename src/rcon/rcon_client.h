@@ -30,8 +30,6 @@ enum class Retry : bool { never, once };
 class RconClient {
 public:
     RconClient(SocketAddress address, std::string password, RconTiming timing = {});
-    RconClient(SocketAddress address, std::string password, std::chrono::milliseconds reply_window)
-        : RconClient(address, std::move(password), RconTiming{.reply_window = reply_window}) {}
 
     // Sends any command and collects its reply; always waits. After silence it is sent once more if
     // is_repeatable() says so.

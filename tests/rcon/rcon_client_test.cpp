@@ -53,7 +53,7 @@ TEST(RconReplies, is_reassembled_before_decoding) {
 
 TEST(RconReplies, without_text_counts_as_answered) {
     test::GameServer server;
-    const RconClient rcon(server.address(), server.password(), 50ms);
+    const RconClient rcon(server.address(), server.password(), {.reply_window = 50ms});
     server.send_empty_replies();
     EXPECT_TRUE(rcon.send("status").answered);
     EXPECT_EQ(rcon.send("status").text, "");
@@ -66,7 +66,7 @@ TEST(RconReplies, is_truncated_when_it_never_ends) {
         test::GameServer server;
         server.send_empty_replies(without_text);
         server.repeat_reply_forever();
-        const RconClient rcon(server.address(), server.password(), 50ms);
+        const RconClient rcon(server.address(), server.password(), {.reply_window = 50ms});
         const RconReply reply = rcon.send("status");
         EXPECT_TRUE(reply.answered);
         EXPECT_LT(reply.text.size(), 2'000'000u);
@@ -75,7 +75,7 @@ TEST(RconReplies, is_truncated_when_it_never_ends) {
 
 TEST(RconReplies, reaches_its_own_caller) {
     test::GameServer server;
-    const RconClient rcon(server.address(), server.password(), 100ms);
+    const RconClient rcon(server.address(), server.password(), {.reply_window = 100ms});
     std::vector<std::jthread> askers;
     for (int i = 0; i < 10; ++i) {
         const std::string name = "variable_" + std::to_string(i);

@@ -7,8 +7,8 @@
 // The four run modes. Each throws what keeps it from starting.
 namespace qv {
 
-// A bot for one game server, with its own store and web interface. With a game log it never
-// returns; without one it returns after Ctrl+C, once all queued events are handled.
+// A bot for one game server, with its own store and web interface. Returns after "!die" or, without
+// a game log, Ctrl+C, once all queued events are handled.
 void run_standalone(const QuorvaneConfig& config, const std::string& config_path);
 
 // The process that holds a fleet's central store and its web interface. Returns after Ctrl+C.

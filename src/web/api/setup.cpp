@@ -16,7 +16,7 @@
 #include "web/route.h"
 #include "web/store_reads.h"
 
-// First-run setup. These routes need no token: they are open only while there is no web account.
+// Setup without a token: apart from the status, only once all web accounts have been removed.
 namespace qv::web {
 namespace {
 

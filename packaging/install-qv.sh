@@ -151,9 +151,10 @@ refuse_change() {
 
 # A second run keeps qv.toml, so the options that go into it would have no effect.
 check_second_run() {
-    local steps="run 'sudo mv -T $directory/qv.toml $directory/qv.toml.old' and repeat this command.
+    local another='' steps="run 'sudo mv -T $directory/qv.toml $directory/qv.toml.old' and repeat this command.
 The database is kept, and the other settings start from their defaults."
-    refuse_options "would be ignored: this $role is paired already. To update it, leave out --master and --key.
+    [ "$role" != client ] || another=" Another bot needs a --name of its own."
+    refuse_options "would be ignored: this $role is paired already. To update it, leave out --master and --key.$another
 To pair it again, $steps" --master --key
     [ "$public_address" = "$(configured server public_ip)" ] ||
         refuse_options "would be ignored: this master has another address.
@@ -175,7 +176,8 @@ check_options() {
         fail "--add-urt is for a hub, or a client bot without --user"
     fi
     if [ -e "$directory" ] && [ "$(stat -c %U "$directory")" != "$user" ]; then
-        fail "$directory belongs to another user than $user"
+        fail "$directory belongs to another user than $user. To hand it over,
+run 'sudo systemctl stop $unit; sudo chown -R $user: $directory' and repeat this command"
     fi
     [ ! -f "$directory/qv.toml" ] || check_second_run
     [[ $channel =~ ^(production|beta|alpha|dev)$ ]] || fail "unknown channel '$channel'"
@@ -374,6 +376,8 @@ configure() {
     client | hub)
         pair
         check_sync_port
+        [[ $role = hub || ! -f $unit_dir/quorvane-standalone.service ]] ||
+            say "To keep the bans and levels of this host's standalone bot, see \"Take a standalone bot along\" in docs/operating.md"
         ;;
     esac
     {

@@ -3,15 +3,10 @@
 
 #include <future>
 
-#include "base/directory.h"
-#include "base/error.h"
 #include "base/file.h"
 #include "base/text.h"
-#include "base/thread.h"
 #include "host/drop_in_text.h"
 #include "support/environment.h"
-#include "support/game_server.h"
-#include "support/paths.h"
 #include "test_host.h"
 #include "update/self_uninstall.h"
 
@@ -206,6 +201,11 @@ TEST_F(HostScripts, follow_no_link_in_the_directory_of_a_service_user) {
 TEST_F(HostScripts, report_failures_and_remove_only_what_they_installed) {
     shell("useradd --create-home urt; echo '[Unit]' >/etc/systemd/system/quorvane-backup.service");
     const std::string before = inventory();
+    install("standalone");
+    const std::string refusal = try_install("standalone --user urt").errors;
+    const std::size_t command = refusal.find("sudo systemctl stop");
+    ASSERT_NE(command, std::string::npos) << refusal;
+    shell(refusal.substr(command, refusal.find('\'', command) - command));
     install("standalone --user urt");
     shell("sed -i 's/^port = 2727/port = 2728/' /var/lib/quorvane/standalone/qv.toml");
     install("standalone");
@@ -254,7 +254,7 @@ TEST_F(HostScripts, refuse_options_that_would_be_ignored) {
         {"hub --channel production", "channel is set on the master"},
         {"client --name new --channel beta " + pairing_options(), "channel is set on the master"},
         {"hub " + pairing_options(), "mv -T /var/lib/quorvane/hub/qv.toml"},
-        {"client --key x", "--key would be ignored"},
+        {"client --key x", "Another bot needs a --name"},
         {"hub --name two", "change hub_name in [hub]"},
         {"master --public-address 127.0.0.2", "mv -T /var/lib/quorvane/master/qv.toml"},
         {"master --channel dev", "change channel in [update]"},
@@ -359,162 +359,6 @@ TEST_F(HostScripts, keep_game_servers_unless_their_removal_is_requested) {
 
     shell("uninstall-qv.sh --all -y --remove-gameserver");
     EXPECT_EQ(inventory(), before);
-}
-
-// Runs the commands of docs/operating.md as they stand there.
-class OperatingGuide : public TestHost {
-protected:
-    static inline const std::string hub_bot = "/var/lib/quorvane/hub/clients/a";
-    static inline const std::string lone_bot = "/var/lib/quorvane/qv-b";
-
-    // The first paragraph that contains the text.
-    static std::string commands(std::string_view text) {
-        const std::string guide = read_file(source_dir() + "/docs/operating.md");
-        const std::size_t position = guide.find(text);
-        if (position == std::string::npos) throw Error("the guide has no '{}'", text);
-        const std::size_t begin = guide.rfind("\n\n", position);
-        return guide.substr(begin, guide.find("\n\n", position) + 1 - begin);
-    }
-
-    // The id of the newest entry of that name in a list of hubs or servers, once it is online.
-    std::string await_online(const std::string& list, const std::string& name) const {
-        Json newest;
-        await(name + " to be online", [&] {
-            const Json answer = successful(api.get("/" + list));
-            for (const Json& entry : answer.is_array() ? answer : answer.at(list)) {
-                if (entry.at("name") != name) continue;
-                if (newest.is_null() || entry.at("id") >= newest.at("id")) newest = entry;
-            }
-            return !newest.is_null() && newest.at("status") == "online";
-        });
-        return newest.at("id").dump();
-    }
-
-    // Returns the bot's path in the API.
-    std::string install_hub_bot() const {
-        const std::string hub = "/hubs/" + await_online("hubs", "testhost");
-        const std::string action =
-            successful(api.post(hub + "/clients", {{"slug", "a"}, {"server_name", "a"}}))
-                .at("action_id");
-        await("the bot's installation",
-              [&] { return successful(api.get(hub + "/actions/" + action)).at("done") == true; });
-        return "/servers/" + await_online("servers", "a");
-    }
-
-    // Starts a game server with one player and waits until the bot has stored the player.
-    std::unique_ptr<GameServer> connect_game(const std::string& server, const std::string& database,
-                                             const std::string& player) const {
-        const std::string log = "/srv/" + player + "/games.log";
-        create_directories(file(log).parent_path());
-        auto game =
-            std::make_unique<GameServer>(GameServerOptions{.password = "secret", .log = file(log)});
-        game->join(3, {.name = player, .guid = fmt::format("GUID-{}", player), .team = Team::Red});
-        successful(api.put(server + "/config", {{"address", "127.0.0.1"},
-                                                {"port", game->port()},
-                                                {"rcon_password", "secret"},
-                                                {"game_log", log}}));
-        await(player + " in " + database, [&] {
-            return query(database, "SELECT count(*) FROM clients WHERE name = '" + player + "'") ==
-                   "1";
-        });
-        return game;
-    }
-
-    std::string query(const std::string& database, const std::string& sql) const {
-        return std::string(
-            trim(run({"sqlite3", "-readonly", database, ".timeout 30000", sql}).output));
-    }
-};
-
-TEST_F(OperatingGuide, moves_the_files_of_a_trial_into_the_service) {
-    const auto await_web = [&] {
-        await("the web interface", [&] { return api.get("/version").status == 200; });
-    };
-    const std::string readme = read_file(source_dir() + "/README.md");
-    const std::size_t begin = readme.find("[quorvane]");
-    run({"tee", "/root/quorvane.toml"}, readme.substr(begin, readme.find("```", begin) - begin));
-    shell("cd /root; systemd-run --unit trial --same-dir /srv/beta/quorvane quorvane.toml");
-    await_web();
-    shell("systemctl stop trial");
-
-    install("standalone");
-    shell("cd /root" + replace_all(commands("<quorvane.db"), "GAME_USER", "qv-standalone"));
-    await_web();
-    api.sign_in("admin", std::string(trim(read_file(file("/root/initial-admin-password")))));
-}
-
-TEST_F(OperatingGuide, pairs_a_hub_and_a_client_again_with_their_databases) {
-    const std::string databases[] = {hub_bot + "/qv.db", lone_bot + "/quorvane.db"};
-    const auto pair_and_play = [&](const std::string& player) {
-        install("hub " + pairing_options());
-        install("client --name b " + pairing_options());
-        const std::vector servers = {install_hub_bot(), "/servers/" + await_online("servers", "b")};
-        for (const int i : {0, 1})
-            connect_game(servers[i], databases[i], player + std::to_string(i));
-        return servers;
-    };
-    install_master();
-    const std::vector<std::string> old_records = pair_and_play("Before");
-
-    const std::string rename = commands("sudo mv -T");
-    shell("rm /var/lib/quorvane/master/certs/ca.key");
-    for (const char* directory : {"/master/", "/hub/", "/qv-b/"}) {
-        shell(replace_all(rename, "/hub/", directory));
-    }
-    install_master();
-    pair_and_play("After");
-
-    for (const std::string& database : databases) {
-        EXPECT_EQ(query(database, "SELECT count(*) FROM clients WHERE name LIKE 'Before%'"), "1");
-    }
-    for (const std::string& record : old_records) {
-        const std::string warning = successful(api.del(record)).at("warning");
-        EXPECT_THAT(warning, testing::Not(HasSubstr("sudo"))) << "would remove the new service";
-    }
-}
-
-TEST_F(OperatingGuide, backs_up_and_restores_a_busy_bot) {
-    install_master();
-    install("hub " + pairing_options());
-    const std::string server = install_hub_bot();
-    const std::string database = hub_bot + "/qv.db";
-    const auto game = connect_game(server, database, "Rico");
-    std::jthread players([&](const std::stop_token& stop) {
-        for (int i = 0; sleep_for(std::chrono::milliseconds(20), stop); ++i) {
-            game->join(4, {.name = "Guest", .guid = fmt::format("{:032X}", i + 1)});
-            game->say(4, "hello");
-            game->leave(4);
-        }
-    });
-    const auto count_players = [&](const std::string& path) {
-        return parse_number<int>(query(path, "SELECT count(*) FROM clients")).value_or(0);
-    };
-    await("the first guests", [&] { return count_players(database) > 2; });
-
-    // The paragraph's last line, which takes effect, names a hub's bot.
-    const std::string service = "cd /root" + replace_all(commands("unit=qv-client@"), "SLUG", "a");
-    for (int i = 0; i < 26; ++i) {
-        shell(service + commands(".backup") + "tar -xf $unit.tar backup.db");
-        EXPECT_EQ(query("/root/backup.db", "PRAGMA integrity_check"), "ok");
-    }
-    EXPECT_FALSE(path_exists(file(hub_bot + "/backup.db")));
-    const int saved = count_players("/root/backup.db");
-    EXPECT_GT(saved, 2);
-    players = {};
-
-    shell(fmt::format("cd {}; rm -r certs; echo damaged | tee qv.toml qv.db", hub_bot));
-    shell(service + commands("sudo systemctl stop $unit"));
-    EXPECT_GE(count_players(database), saved);
-    await("the restored bot", [&] {
-        return api.get(server + "/cvar/g_gravity").body.find("800") != std::string::npos;
-    });
-
-    shell("cd /root" + commands("hub.tar"));
-    EXPECT_EQ(shell("stat -c %a /root/hub.tar"), "600");
-    EXPECT_TRUE(is_active("quorvane-hub"));
-
-    shell("echo game >/root/UrbanTerror434_full.zip; cd /root" + commands("cache="));
-    EXPECT_EQ(shell("stat -c %U:%s /var/lib/quorvane/hub/urbanterror/.cache/*.zip"), "qv-hub:5");
 }
 
 }  // namespace

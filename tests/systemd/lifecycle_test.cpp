@@ -1,13 +1,7 @@
 #include <gmock/gmock.h>
 
-#include <cstdint>
-#include <cstring>
-#include <fstream>
-
 #include "base/error.h"
 #include "base/file.h"
-#include "support/game_host.h"
-#include "support/paths.h"
 #include "test_host.h"
 
 namespace qv::test {
@@ -15,47 +9,11 @@ namespace {
 
 using testing::HasSubstr;
 
-std::string simulated_server() {
-    return read_file(build_dir() + "/tests/systemd/simulated_server");
-}
-
-// The game's layout. A sparse gap before the central directory gives it the 500 MiB below which a
-// download is refused.
-void write_game_archive(const std::filesystem::path& path,
-                        const std::string& executable = simulated_server()) {
-    const std::string zip =
-        zip_archive({{.name = "UrbanTerror43/Quake3-UrT-Ded.x86_64", .content = executable},
-                     {.name = "UrbanTerror43/q3ut4/zUrT43_001.pk3", .content = "maps"}});
-    const std::size_t offset_field = zip.rfind("PK\5\6") + 16;
-    std::uint32_t old_offset = 0;
-    std::memcpy(&old_offset, &zip[offset_field], sizeof old_offset);
-    const std::uint32_t new_offset = 500 << 20;
-    std::string directory = zip.substr(old_offset);
-    std::memcpy(&directory[offset_field - old_offset], &new_offset, sizeof new_offset);
-
-    std::filesystem::create_directories(path.parent_path());
-    std::ofstream archive(path, std::ios::binary);
-    archive.write(zip.data(), old_offset).seekp(new_offset) << directory;
-}
-
 constexpr const char* exiting_server = "#!/bin/sh\nsleep 1\n";
 
 // A master, with a hub or a client bot on the same host.
 class Lifecycle : public TestHost {
 protected:
-    static constexpr const char* game_archive_path = "/srv/q3ut4/UrbanTerror434_full.zip";
-
-    static Json game_settings(const std::string& install_path) {
-        return {{"install_path", install_path},
-                {"hostname", "Night shift"},
-                {"public_ip", "127.0.0.1"},
-                {"port", 27960},
-                {"rcon_password", "secret"},
-                {"game_mode", "CTF"},
-                {"max_clients", 16},
-                {"register_systemd", true}};
-    }
-
     void install_hub() const {
         pair_hub_with_typed_key();
         shell(
@@ -137,7 +95,7 @@ protected:
 };
 
 TEST_F(Lifecycle, of_a_hub_with_its_bots_and_game_servers) {
-    write_game_archive(file(game_archive_path));
+    write_game_archive();
     install_master();
     const std::string before = inventory();
     install_hub();
@@ -187,7 +145,7 @@ TEST_F(Lifecycle, of_a_hub_with_its_bots_and_game_servers) {
 }
 
 TEST_F(Lifecycle, of_a_pinned_hub_without_a_public_address) {
-    write_game_archive(file(game_archive_path));
+    write_game_archive();
     install_master();
     install("hub " + pairing_options());
     shell(R"(cd /var/lib/quorvane
@@ -275,7 +233,7 @@ TEST_F(RepeatedInstallation, spares_the_live_server_when_it_fails_or_its_records
     EXPECT_THAT(install_bot().at("message"), HasSubstr("UrT download failed"));
     EXPECT_EQ(successful(api.get("/servers")).at("servers"), Json::array());
 
-    write_game_archive(file(game_archive_path));
+    write_game_archive();
     ASSERT_EQ(install_bot().at("ok"), true);
     const std::string first = "/servers/1";
     await_rcon(first);
@@ -295,7 +253,7 @@ TEST_F(RepeatedInstallation, spares_the_live_server_when_it_fails_or_its_records
     for (const auto& [executable, error, record] :
          {std::tuple("damaged", "systemctl restart urt@ctf.service failed", "/servers/2"),
           {exiting_server, "urt@ctf.service exited right after its start", "/servers/3"}}) {
-        write_game_archive(file(game_archive_path), executable);
+        write_game_archive(executable);
         EXPECT_THAT(failure_of_forced_download(), HasSubstr(error));
         await_rcon(first);
         kick_the_player(first, game_path);
@@ -351,7 +309,7 @@ TEST_F(Lifecycle, of_a_hub_whose_update_address_is_plain_http) {
 }
 
 TEST_F(Lifecycle, of_a_client_bot_without_a_hub) {
-    write_game_archive(file(game_archive_path));
+    write_game_archive();
     install_master();
     const std::string before = inventory();
     install("client --name 'Night \"shift\"' " + pairing_options());

@@ -3,7 +3,10 @@
 #include <fcntl.h>
 #include <sched.h>
 
+#include <cstdint>
 #include <cstdlib>
+#include <cstring>
+#include <fstream>
 #include <iostream>
 
 #include "base/error.h"
@@ -11,6 +14,7 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "support/eventually.h"
+#include "support/game_host.h"
 #include "support/paths.h"
 
 namespace qv::test {
@@ -122,6 +126,39 @@ void TestHost::install_master() {
 std::string TestHost::pairing_options() const {
     const std::string key = successful(api.post("/pairing/enable")).at("token");
     return fmt::format("--master {} --key {}", master_url, key);
+}
+
+// The game's layout. A sparse gap before the central directory gives it the 500 MiB below which a
+// download is refused.
+void TestHost::write_game_archive(const std::string& executable) const {
+    const std::string server = executable.empty()
+                                   ? read_file(build_dir() + "/tests/systemd/simulated_server")
+                                   : executable;
+    const std::string zip =
+        zip_archive({{.name = "UrbanTerror43/Quake3-UrT-Ded.x86_64", .content = server},
+                     {.name = "UrbanTerror43/q3ut4/zUrT43_001.pk3", .content = "maps"}});
+    const std::size_t offset_field = zip.rfind("PK\5\6") + 16;
+    std::uint32_t old_offset = 0;
+    std::memcpy(&old_offset, &zip[offset_field], sizeof old_offset);
+    const std::uint32_t new_offset = 500 << 20;
+    std::string directory = zip.substr(old_offset);
+    std::memcpy(&directory[offset_field - old_offset], &new_offset, sizeof new_offset);
+
+    const std::filesystem::path path = file(game_archive_path);
+    std::filesystem::create_directories(path.parent_path());
+    std::ofstream archive(path, std::ios::binary);
+    archive.write(zip.data(), old_offset).seekp(new_offset) << directory;
+}
+
+Json TestHost::game_settings(const std::string& install_path) {
+    return {{"install_path", install_path},
+            {"hostname", "Night shift"},
+            {"public_ip", "127.0.0.1"},
+            {"port", 27960},
+            {"rcon_password", "secret"},
+            {"game_mode", "CTF"},
+            {"max_clients", 16},
+            {"register_systemd", true}};
 }
 
 void TestHost::await(const std::string& what, const std::function<bool()>& condition) {

@@ -22,6 +22,7 @@ class TestHost : public testing::Test {
 protected:
     static constexpr const char* update_url = "http://127.0.0.1:8000";
     static constexpr const char* master_url = "http://127.0.0.1:2727";
+    static constexpr const char* game_archive_path = "/srv/q3ut4/UrbanTerror434_full.zip";
 
     void SetUp() override;
     // Fails the test after a sanitizer report of a service, and prints the journal on failure.
@@ -44,6 +45,10 @@ protected:
     void install_master();
     // The installer's arguments for joining that master.
     std::string pairing_options() const;
+
+    // Offers a download of the game whose server is the simulated one, or the given executable.
+    void write_game_archive(const std::string& executable = {}) const;
+    static Json game_settings(const std::string& install_path);
 
     // Polls with a deadline that allows for restarts of services. Throws Error when it passes.
     static void await(const std::string& what, const std::function<bool()>& condition);

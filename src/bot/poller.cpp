@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <exception>
+#include <iterator>
 #include <utility>
 
 #include "base/log.h"
@@ -82,14 +83,17 @@ void Poller::poll_status() {
 }
 
 void Poller::update_listed(const std::vector<StatusPlayer>& rows) {
-    std::vector<StatusPlayer> newcomers = rows;
-    std::erase_if(newcomers, [&](const StatusPlayer& row) {
-        // Too long a userinfo cannot be read until the player shortens it.
+    const bool follows_log = bot_.game.read([](const Game& game) { return game.follows_log; });
+    std::vector<StatusPlayer> newcomers;
+    std::ranges::copy_if(rows, std::back_inserter(newcomers), [&](const StatusPlayer& row) {
         const std::optional<Client> player = bot_.clients.get_by_cid(row.slot);
-        const bool is_known = player && bot_.clients.slots()->still_holds(*player);
-        if (row.address != "bot" && !is_known) return false;
-        return std::ranges::any_of(
-            listed_, [&](const StatusPlayer& known) { return is_same_connection(row, known); });
+        // Too long a userinfo cannot be read until the player shortens it.
+        if (!player) return row.address != "bot";
+        if (!bot_.clients.slots()->still_holds(*player)) return true;
+        // Without a log, only the list shows that somebody else has taken the slot.
+        return !follows_log && std::ranges::none_of(listed_, [&](const StatusPlayer& known) {
+            return is_same_connection(row, known);
+        });
     });
     update_players(bot_, rows, newcomers);
     listed_ = rows;

@@ -82,6 +82,7 @@ TEST(GameLog, identifies_who_has_taken_a_slot_before_the_log_could_be_opened) {
         const std::string guid = parts.clients.get_by_cid("3").value().guid;
         GameLog log(parts.server.log_path(), std::chrono::milliseconds(2), "");
         ASSERT_TRUE(log.open(parts.bot));
+        parts.game.change([](Game& game) { game.follows_log = true; });
         if (is_silent) parts.server.ignore("status", 2);
         synchronize(parts.bot, standalone_wording);
         if (is_silent) poller.tick(2);

@@ -158,7 +158,6 @@ TEST_F(Polling, kicks_a_banned_player_but_not_his_successor_from_the_same_addres
     ban.client_id = store("GUID1", 0);
     server.join(3, {.guid = "GUID1", .ip = "10.0.0.5"});
     synchronize(bot, standalone_wording);
-    for (int tick : {1, 2}) poller_.tick(tick);  // completes the list of players
     storage->save_penalty(ban);
     const auto poll = [&] {
         poller_.tick(1);

@@ -83,17 +83,18 @@ void Poller::poll_status() {
 }
 
 void Poller::update_listed(const std::vector<StatusPlayer>& rows) {
-    const bool follows_log = bot_.game.read([](const Game& game) { return game.follows_log; });
     std::vector<StatusPlayer> newcomers;
     std::ranges::copy_if(rows, std::back_inserter(newcomers), [&](const StatusPlayer& row) {
         const std::optional<Client> player = bot_.clients.get_by_cid(row.slot);
         // Too long a userinfo cannot be read until the player shortens it.
         if (!player) return row.address != "bot";
-        if (!bot_.clients.slots()->still_holds(*player)) return true;
-        // Without a log, only the list shows that somebody else has taken the slot.
-        return !follows_log && std::ranges::none_of(listed_, [&](const StatusPlayer& known) {
+        // The log reports who replaces a player identified since it was opened.
+        if (player->log_position > 0) return false;
+        const auto is_same = [&](const StatusPlayer& known) {
             return is_same_connection(row, known);
-        });
+        };
+        return !bot_.clients.slots()->still_holds(*player) ||
+               std::ranges::none_of(listed_, is_same);
     });
     update_players(bot_, rows, newcomers);
     listed_ = rows;

@@ -155,7 +155,7 @@ void load_server_info(const BotContext& bot, const BotWording& wording) {
 
 bool synchronize(const BotContext& bot, const BotWording& wording) {
     const bool has_players = load_players(bot);
-    // A part of the list may have been lost, too.
+    // The reply may lack players, because each of its datagrams can be lost.
     bot.game.change([](Game& game) { game.lacks_players = true; });
     load_server_info(bot, wording);
     return has_players;

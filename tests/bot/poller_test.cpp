@@ -146,10 +146,14 @@ TEST_F(Polling, completes_the_player_list_after_a_startup_with_lost_replies) {
     EXPECT_EQ(clients.count(), 0U);
 
     // The reply lacks a player when one of its datagrams is lost.
+    server.join(1, {.name = "Unknown", .has_guid = false});
+    clients.slots()->advance();  // the log has lines
     synchronize(bot, standalone_wording);
+    const std::uint64_t serial = clients.get_by_cid("1").value().serial;
     server.join(2, {.name = "Ana", .guid = "GUID2"});
     poller_.tick(3);
     EXPECT_EQ(clients.get_by_cid("2").value().guid, "GUID2");
+    EXPECT_EQ(clients.get_by_cid("1").value().serial, serial) << "keeps what plugins know of him";
 }
 
 TEST_F(Polling, kicks_a_banned_player_but_not_his_successor_from_the_same_address) {
@@ -158,6 +162,7 @@ TEST_F(Polling, kicks_a_banned_player_but_not_his_successor_from_the_same_addres
     ban.client_id = store("GUID1", 0);
     server.join(3, {.guid = "GUID1", .ip = "10.0.0.5"});
     synchronize(bot, standalone_wording);
+    for (int tick : {1, 2}) poller_.tick(tick);  // completes the list of players
     storage->save_penalty(ban);
     const auto poll = [&] {
         poller_.tick(1);

@@ -6,7 +6,7 @@
 
 namespace qv::gamefiles {
 
-// Checks whether the log follower could read the file, and how recently it was written. White space
+// Checks whether the bot could read the file, and how recently it was written. White space
 // around the path is ignored and "~/" is expanded. Every outcome is reported in the result.
 sync::response::GameLogCheck check_game_log(const std::string& path);
 

@@ -114,7 +114,8 @@ std::filesystem::path find_mapcycle(const BotContext* bot, const std::filesystem
     if (bot == nullptr || !is_missing(path)) return path;
     // The log need not be in the game's own directory.
     const auto home = game_dir_from_cvar(*bot, "fs_homepath");
-    if (home && path_exists(*home)) path = checked_path(*home, name);
+    if (!home) throw Error("The game server does not report fs_homepath");
+    if (path_exists(*home)) path = checked_path(*home, name);
     if (!is_missing(path)) return path;
     const auto installation = game_dir_from_cvar(*bot, "fs_basepath");
     if (!installation || is_missing(*installation)) {

@@ -26,9 +26,9 @@ std::string resolve_mapcycle_name(const BotContext& bot, const std::filesystem::
 // The path at which to read or write the named file: the first that exists in the directory of the
 // game log, in the game server's home directory and in its installation. A new file belongs in the
 // home directory, or beside the log if that one is not visible here. Throws Error when the path
-// leads out of its directory, as even the default name can if it is a link, or when the
-// installation is unknown or not visible: a new file would replace the one there. Without a bot,
-// only the directory of the log counts.
+// leads out of its directory, as even the default name can if it is a link, or when the game server
+// does not answer or its installation is not visible: a new file would replace the one there.
+// Without a bot, only the directory of the log counts.
 std::filesystem::path find_mapcycle(const BotContext* bot, const std::filesystem::path& game_dir,
                                     std::string_view name);
 

@@ -133,6 +133,7 @@ GameServer::GameServer(GameServerOptions options) : options_(std::move(options))
     cvars_ = {{"sv_hostname", "Quorvane test server"},
               {"sv_maxclients", std::to_string(options_.max_clients)},
               {"fs_basepath", temp_dir_.path().string()},
+              {"fs_homepath", "/nonexistent"},
               {"g_gametype", "4"},
               {"g_gear", "0"},
               {"g_gravity", "800"},

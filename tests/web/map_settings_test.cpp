@@ -193,8 +193,12 @@ TEST_F(MapcycleRoutes, use_the_file_of_the_installation_when_there_is_none_besid
         app.server.set_cvar("fs_basepath", other);
         expect_refusal();
     }
-    app.server.ignore("fs_basepath");
-    expect_refusal();
+    app.server.set_cvar("fs_basepath", (home / "install").string());
+    for (const char* variable : {"fs_basepath", "fs_homepath"}) {
+        app.server.ignore(variable);
+        expect_refusal();
+        app.server.stop_ignoring();
+    }
 }
 
 TEST_F(MapcycleRoutes, never_touch_a_file_outside_the_game_directory) {

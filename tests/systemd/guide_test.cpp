@@ -155,6 +155,7 @@ TEST_F(OperatingGuide, takes_a_standalone_bot_into_a_fleet) {
 
     // As at a reboot, only enabled services start again.
     shell("systemctl isolate rescue.target; systemctl isolate default.target");
+    EXPECT_FALSE(is_active("quorvane-standalone"));
     shell("uninstall-qv.sh quorvane-standalone -y");
     const std::size_t kicks = game->kicked_guids().size();
     join(3, "Cheat");

@@ -96,10 +96,13 @@ void Poller::update_listed(const std::vector<StatusPlayer>& rows) {
         return !bot_.clients.slots()->still_holds(*player) ||
                std::ranges::none_of(listed_, is_same);
     });
+    const std::size_t count = bot_.clients.count();
     update_players(bot_, rows, newcomers);
     listed_ = rows;
-    // The log may have reported the departure of a newcomer before they were added.
-    bot_.game.change([&](Game& game) { game.lacks_players = !newcomers.empty(); });
+    // The log may have reported the departure of a newcomer before they were added. The reply may
+    // have lacked a player who is still there.
+    const bool is_complete = newcomers.empty() && bot_.clients.count() >= count;
+    bot_.game.change([&](Game& game) { game.lacks_players = !is_complete; });
 }
 
 void Poller::check_present_player(const Client& player, const StatusPlayer& row) {

@@ -154,6 +154,12 @@ TEST_F(Polling, completes_the_player_list_after_a_startup_with_lost_replies) {
     poller_.tick(3);
     EXPECT_EQ(clients.get_by_cid("2").value().guid, "GUID2");
     EXPECT_EQ(clients.get_by_cid("1").value().serial, serial) << "keeps what plugins know of him";
+    const test::GamePlayer ana = server.player(2).value();
+    server.leave(2);
+    poller_.tick(4);
+    server.join(2, ana);
+    poller_.tick(5);
+    EXPECT_TRUE(clients.get_by_cid("2"));
 }
 
 TEST_F(Polling, kicks_a_banned_player_but_not_his_successor_from_the_same_address) {

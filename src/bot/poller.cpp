@@ -82,20 +82,25 @@ void Poller::poll_status() {
     kick_players_without_userinfo(rows);
 }
 
+bool Poller::is_newcomer(const StatusPlayer& row) const {
+    const std::optional<Client> player = bot_.clients.get_by_cid(row.slot);
+    // Too long a userinfo cannot be read until the player shortens it.
+    if (!player) return row.address != "bot";
+    const bool holds_slot = bot_.clients.slots()->still_holds(*player);
+    // The log reports who replaces a player identified since it was opened. But a lost datagram may
+    // have joined this player's row with another, which gave them the other's address.
+    if (player->log_position > 0) {
+        return holds_slot && is_other_player(*player, "", ip_address(row.ip()));
+    }
+    return !holds_slot || std::ranges::none_of(listed_, [&](const StatusPlayer& known) {
+        return is_same_connection(row, known);
+    });
+}
+
 void Poller::update_listed(const std::vector<StatusPlayer>& rows) {
     std::vector<StatusPlayer> newcomers;
-    std::ranges::copy_if(rows, std::back_inserter(newcomers), [&](const StatusPlayer& row) {
-        const std::optional<Client> player = bot_.clients.get_by_cid(row.slot);
-        // Too long a userinfo cannot be read until the player shortens it.
-        if (!player) return row.address != "bot";
-        // The log reports who replaces a player identified since it was opened.
-        if (player->log_position > 0) return false;
-        const auto is_same = [&](const StatusPlayer& known) {
-            return is_same_connection(row, known);
-        };
-        return !bot_.clients.slots()->still_holds(*player) ||
-               std::ranges::none_of(listed_, is_same);
-    });
+    std::ranges::copy_if(rows, std::back_inserter(newcomers),
+                         [&](const StatusPlayer& row) { return is_newcomer(row); });
     const std::size_t count = bot_.clients.count();
     update_players(bot_, rows, newcomers);
     listed_ = rows;

@@ -30,6 +30,8 @@ public:
 
 private:
     void poll_status();
+    // Whether the player table lacks the player in this row, or has somebody else in the slot.
+    bool is_newcomer(const StatusPlayer& row) const;
     void update_listed(const std::vector<StatusPlayer>& rows);
     void check_present_player(const Client& player, const StatusPlayer& row);
     void remove_if_not_reconnected(const Client& player);

@@ -160,6 +160,14 @@ TEST_F(Polling, completes_the_player_list_after_a_startup_with_lost_replies) {
     server.join(2, ana);
     poller_.tick(5);
     EXPECT_TRUE(clients.get_by_cid("2"));
+
+    // It also joins the beginning of one player's row with the end of another's.
+    Client joined("", "Ana^7 0 10.0.0.2:27960");
+    joined.ip = "10.0.0.99";
+    joined.log_position = 1;
+    clients.connect("2", joined);
+    poller_.tick(6);
+    EXPECT_EQ(clients.get_by_cid("2").value().guid, "GUID2");
 }
 
 TEST_F(Polling, kicks_a_banned_player_but_not_his_successor_from_the_same_address) {

@@ -101,13 +101,12 @@ void Poller::update_listed(const std::vector<StatusPlayer>& rows) {
     std::vector<StatusPlayer> newcomers;
     std::ranges::copy_if(rows, std::back_inserter(newcomers),
                          [&](const StatusPlayer& row) { return is_newcomer(row); });
-    const std::size_t count = bot_.clients.count();
     update_players(bot_, rows, newcomers);
-    listed_ = rows;
-    // The log may have reported the departure of a newcomer before they were added. The reply may
-    // have lacked a player who is still there.
-    const bool is_complete = newcomers.empty() && bot_.clients.count() >= count;
+    // The log may have reported the departure of a newcomer before they were added, and a datagram
+    // of this or the previous reply may have been lost.
+    const bool is_complete = newcomers.empty() && rows.size() == listed_.size();
     bot_.game.change([&](Game& game) { game.lacks_players = !is_complete; });
+    listed_ = rows;
 }
 
 void Poller::check_present_player(const Client& player, const StatusPlayer& row) {

@@ -145,20 +145,21 @@ TEST_F(Polling, completes_the_player_list_after_a_startup_with_lost_replies) {
     poller_.tick(2);
     EXPECT_EQ(clients.count(), 0U);
 
-    // The reply lacks a player when one of its datagrams is lost.
+    // A reply lacks a player when one of its datagrams is lost.
     server.join(1, {.name = "Unknown", .has_guid = false});
     clients.slots()->advance();  // the log has lines
     synchronize(bot, standalone_wording);
     const std::uint64_t serial = clients.get_by_cid("1").value().serial;
+    poller_.tick(4);
     server.join(2, {.name = "Ana", .guid = "GUID2"});
-    poller_.tick(3);
+    poller_.tick(5);
     EXPECT_EQ(clients.get_by_cid("2").value().guid, "GUID2");
     EXPECT_EQ(clients.get_by_cid("1").value().serial, serial) << "keeps what plugins know of him";
     const test::GamePlayer ana = server.player(2).value();
     server.leave(2);
-    poller_.tick(4);
+    poller_.tick(7);
     server.join(2, ana);
-    poller_.tick(5);
+    poller_.tick(8);
     EXPECT_TRUE(clients.get_by_cid("2"));
 
     // It also joins the beginning of one player's row with the end of another's.
@@ -166,7 +167,7 @@ TEST_F(Polling, completes_the_player_list_after_a_startup_with_lost_replies) {
     joined.ip = "10.0.0.99";
     joined.log_position = 1;
     clients.connect("2", joined);
-    poller_.tick(6);
+    poller_.tick(10);
     EXPECT_EQ(clients.get_by_cid("2").value().guid, "GUID2");
 }
 

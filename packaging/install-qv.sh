@@ -12,7 +12,7 @@ no_proxy=${no_proxy:-${NO_PROXY:-}}
 
 readonly data_root=/var/lib/quorvane unit_dir=/etc/systemd/system
 source_dir=$(dirname "$(realpath "${BASH_SOURCE[0]:-.}")")
-role='' another='' executable='' channel=beta master='' key='' name='' public_address='' user='' add_urt=false
+role='' name_hint='' executable='' channel=beta master='' key='' name='' public_address='' user='' add_urt=false
 given=() # the options with a value that are on the command line
 
 usage() {
@@ -98,8 +98,8 @@ is_secure_url() {
     [[ $1 == https://* || $1 =~ ^http://(localhost|127\.[0-9.]+|\[::1\])(:[0-9]+)?(/|$) ]]
 }
 
-# Sets unit, directory, user and home. Each role has its own user, so that a game server cannot read
-# the keys of a master on the same host.
+# Sets unit, directory, user, home and name_hint. Each role has its own user, so that a game server
+# cannot read the keys of a master on the same host.
 choose_names() {
     local slug
     require role "The role (standalone, master, client or hub)"
@@ -109,7 +109,7 @@ choose_names() {
     directory=$home
     unit=quorvane-$role.service
     if [ "$role" = client ]; then
-        another=' Another bot needs a --name of its own.'
+        name_hint=' Another bot needs a --name of its own.'
         slug=$(LC_ALL=C tr -cs 'A-Za-z0-9' - <<<"${name,,}" | cut -c 1-64 | sed 's/^-//; s/-$//')
         [ -n "$slug" ] || fail "the name needs an ASCII letter or a digit"
         directory=$data_root/qv-$slug # the bot derives its game server's slug from this name
@@ -154,7 +154,7 @@ refuse_change() {
 check_second_run() {
     local steps="run 'sudo mv -T $directory/qv.toml $directory/qv.toml.old' and repeat this command.
 The database is kept, and the other settings start from their defaults."
-    refuse_options "would be ignored: this $role is paired already. To update it, leave out --master and --key.$another
+    refuse_options "would be ignored: this $role is paired already. To update it, leave out --master and --key.$name_hint
 To pair it again, $steps" --master --key
     [ "$public_address" = "$(configured server public_ip)" ] ||
         refuse_options "would be ignored: this master has another address.
@@ -176,7 +176,7 @@ check_options() {
         fail "--add-urt is for a hub, or a client bot without --user"
     fi
     if [ -e "$directory" ] && [ "$(stat -c %U "$directory")" != "$user" ]; then
-        fail "$directory belongs to another user than $user.$another To hand it over,
+        fail "$directory belongs to another user than $user.$name_hint To hand it over,
 run 'sudo systemctl stop $unit; sudo chown -R $user: $directory' and repeat this command"
     fi
     [ ! -f "$directory/qv.toml" ] || check_second_run

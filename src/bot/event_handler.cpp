@@ -89,7 +89,7 @@ std::vector<Event> EventHandler::update_state(const Event& event) {
         if (is("EVT_CLIENT_CONNECT")) on_connect(cid);
         if (is("EVT_CLIENT_DISCONNECT")) {
             awaiting_userinfo_.erase(cid);
-            remove_player(bot_, cid);
+            remove_player(bot_, bot_.player_in_slot(cid));
         }
         if (is("EVT_CLIENT_AUTH") && text) on_account(cid, *text);
         if (is("EVT_CLIENT_INFO_CHANGE")) {

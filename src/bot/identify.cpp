@@ -139,12 +139,16 @@ void add_player(const BotContext& bot, const std::string& cid, Client player) {
     };
     // The update fails when the poller has just removed the player as lost in a server crash.
     if (is_same_player && bot.clients.update_same(cid, previous->serial, refresh)) return;
-    remove_player(bot, cid);
+    const auto replaced = bot.clients.disconnect(cid);
     bot.clients.connect(cid, std::move(player));
+    if (replaced) save_last_visit(bot.storage, *replaced);
 }
 
-void remove_player(const BotContext& bot, std::string_view cid) {
-    if (const auto player = bot.clients.disconnect(cid)) save_last_visit(bot.storage, *player);
+void remove_player(const BotContext& bot, const Client& player) {
+    const auto is_same = [&](const Client& live) { return live.serial == player.serial; };
+    if (const auto removed = bot.clients.disconnect_if(player.cid.value_or(""), is_same)) {
+        save_last_visit(bot.storage, *removed);
+    }
 }
 
 void save_last_visit(Storage& storage, const Client& player) {

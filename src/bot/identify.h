@@ -49,8 +49,9 @@ bool is_other_player(const Client& player, const PlayerInfo& info);
 // state, such as plugin variables and the level mask.
 void add_player(const BotContext& bot, const std::string& cid, Client player);
 
-// Removes the slot's player from the table and stores the time of their last visit.
-void remove_player(const BotContext& bot, std::string_view cid);
+// Removes the player from the table and stores the time of their last visit. Does nothing if their
+// slot has another player there by now.
+void remove_player(const BotContext& bot, const Client& player);
 void save_last_visit(Storage& storage, const Client& player);
 
 // Takes over what players can change while they are connected: gear, armband and, until the game

@@ -58,29 +58,29 @@ std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& r
 }
 
 void register_player(const BotContext& bot, const StatusPlayer& row) {
-    const std::uint64_t log_position = bot.clients.slots()->position();
+    const SlotTracker& slots = *bot.clients.slots();
+    const std::uint64_t log_position = slots.position();
     const bool has_log_events = log_position > 0;
+    Client known = bot.player_in_slot(row.slot);
     std::optional<PlayerInfo> info = query_row(bot, row);
     if (!info) {
         // One of the game's bots may have taken a player's slot.
-        if (!has_log_events || !bot.clients.slots()->still_holds(bot.player_in_slot(row.slot))) {
-            remove_player(bot, row.slot);
-        }
+        if (!has_log_events || !slots.still_holds(known)) remove_player(bot, known);
         return;
     }
 
     IdentifyOptions options = sync_options;
-    const std::optional<Client> known = bot.clients.get_by_cid(row.slot);
-    if (known && !known->guid.empty()) {
+    if (!known.guid.empty()) {
         // While the log reports every connect, a different GUID from the same address means that
         // the player has changed it. The first one stays.
-        const bool keeps_guid =
-            has_log_events ? bot.clients.slots()->still_holds(*known) : info->guid.empty();
-        if (keeps_guid && known->address == info->address) info->guid = known->guid;
-        options.saves_sighting = !is_already_stored(*known, *info);
+        const bool keeps_guid = has_log_events ? slots.still_holds(known) : info->guid.empty();
+        if (keeps_guid && known.address == info->address) info->guid = known.guid;
+        options.saves_sighting = !is_already_stored(known, *info);
     }
     Client player = identify(bot.storage, with_validated_account(*info, known), options);
     player.log_position = log_position;
+    known.log_position = log_position;
+    if (!slots.still_holds(known)) return;  // the slot has changed hands since the query
     add_player(bot, row.slot, player);
     bot.clients.update(row.slot, [&](Client& live) {
         live.score = row.score;
@@ -102,7 +102,7 @@ void remove_absent_players(const BotContext& bot, const std::vector<StatusPlayer
         // A part of the list may have been lost.
         if (has_other_slot ||
             bot.parser.confirm_player(player, bot.send_options) == Presence::left) {
-            remove_player(bot, *player.cid);
+            remove_player(bot, player);
         }
     }
 }

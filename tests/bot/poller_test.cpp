@@ -102,13 +102,13 @@ TEST_F(Polling, reads_scores_and_server_variables) {
     connect_unknown("3");
     poller_.tick(1);
     EXPECT_EQ(game.get().map_name, server.map()) << "asked for at once while it is unknown";
+    EXPECT_EQ(clients.count(), 1U) << "the poller adds nobody";
     server.set_cvar("sv_hostname", "Night Watch");
     poller_.tick(2);
     EXPECT_NE(game.get().hostname, "Night Watch") << "asked for at every sixth tick";
     poller_.tick(6);
     EXPECT_EQ(clients.get_by_cid("3")->score, -3);
     EXPECT_EQ(clients.get_by_cid("3")->ping, 999U);
-    EXPECT_EQ(clients.count(), 1U) << "the poller adds nobody";
     EXPECT_EQ(game.get().hostname, "Night Watch");
 
     server.ignore();
@@ -169,6 +169,26 @@ TEST_F(Polling, completes_the_player_list_after_a_startup_with_lost_replies) {
     clients.connect("2", joined);
     poller_.tick(10);
     EXPECT_EQ(clients.get_by_cid("2").value().guid, "GUID2");
+}
+
+TEST_F(Polling, keeps_whoever_takes_a_slot_while_a_reply_is_awaited) {
+    struct Case {
+        const char* query;
+        std::vector<StatusPlayer> listed;
+    };
+    server.join(3, {.name = "Ben", .guid = "BEN"});
+    const StatusPlayer ben{.slot = "3", .name = "Ben", .address = "10.0.0.4:27960"};
+    for (const auto& [query, listed] : {Case{"status", {}}, Case{"dumpuser 3", {ben}}}) {
+        clients.connect("3", Client("ANN", "Ann"));
+        server.ignore(query, 1);
+        std::jthread newcomer([&, query = query] {
+            server.wait_for(query);
+            clients.connect("3", Client("EVE", "Eve"));
+        });
+        update_players(bot, listed, listed);
+        newcomer.join();
+        EXPECT_EQ(clients.get_by_cid("3").value_or(Client()).guid, "EVE") << query;
+    }
 }
 
 TEST_F(Polling, kicks_a_banned_player_but_not_his_successor_from_the_same_address) {

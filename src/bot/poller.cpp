@@ -67,7 +67,9 @@ void Poller::poll_status() {
     const std::vector<StatusPlayer> rows = read_status(reply);
     const bool needs_list =
         bot_.game.read([](const Game& game) { return !game.follows_log || game.lacks_players; });
-    if (needs_list && has_status_header(reply)) {
+    if (!needs_list) {
+        check_log(rows);
+    } else if (has_status_header(reply)) {
         update_listed(rows);
         players = bot_.clients.get_all();
     }
@@ -107,6 +109,25 @@ void Poller::update_listed(const std::vector<StatusPlayer>& rows) {
     const bool is_complete = newcomers.empty() && rows.size() == listed_.size();
     bot_.game.change([&](Game& game) { game.lacks_players = !is_complete; });
     listed_ = rows;
+}
+
+// Another game server may write the log, or nobody any more. A new player may be missing from it
+// for a moment, so it takes two polls in a row.
+void Poller::check_log(const std::vector<StatusPlayer>& rows) {
+    const auto previous = std::exchange(unlogged_, {});
+    for (const StatusPlayer& row : rows) {
+        const std::optional<Client> player = bot_.clients.get_by_cid(row.slot);
+        const bool is_logged = player && !is_other_player(*player, "", ip_address(row.ip()));
+        if (is_logged || row.address == "bot" || row.player_name().empty()) continue;
+        const std::pair found(row.slot, row.ip());
+        unlogged_.insert(found);
+        if (!previous.contains(found)) continue;
+        log::warn("The game log does not show who is on the server",
+                  {{"hint", "check game_log of [server], and g_log and g_logsync of the game"},
+                   {"cid", row.slot},
+                   {"player", row.player_name()}});
+        return bot_.game.change([](Game& game) { game.lacks_players = true; });
+    }
 }
 
 void Poller::check_present_player(const Client& player, const StatusPlayer& row) {

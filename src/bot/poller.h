@@ -16,8 +16,9 @@ namespace qv {
 // Polls the game server for what its log does not report: scores, pings and server variables, and
 // accounts and gear if the log does not show them. It also repairs what the event handler missed:
 // it stores players who have no database id yet, kicks banned players and those who cannot be
-// identified, and removes players lost in a server crash. Only while no log is followed, or after a
-// synchronization, does it add players to the table and remove those who left.
+// identified, and removes players lost in a server crash. Only while no log is followed, after a
+// synchronization, or when the log does not show the players, does it add players to the table and
+// remove those who left.
 class Poller {
 public:
     // `publish` gets "EVT_CLIENT_AUTH" for a player who was identified late. It may block.
@@ -33,6 +34,7 @@ private:
     // Whether the player table lacks the player in this row, or has somebody else in the slot.
     bool is_newcomer(const StatusPlayer& row) const;
     void update_listed(const std::vector<StatusPlayer>& rows);
+    void check_log(const std::vector<StatusPlayer>& rows);
     void check_present_player(const Client& player, const StatusPlayer& row);
     void remove_if_not_reconnected(const Client& player);
     void kick_players_without_userinfo(const std::vector<StatusPlayer>& rows);
@@ -42,8 +44,10 @@ private:
     BotContext bot_;  // sends with Priority::poll
     std::function<void(Event)> publish_;
     std::vector<StatusPlayer> listed_;  // at the last update_listed()
-    // The slot and IP of each player whom the last poll found without userinfo.
+    // The slot and IP of each player whom the last poll found without userinfo, or not as the log
+    // shows the slot.
     std::set<std::pair<std::string, std::string>> without_userinfo_;
+    std::set<std::pair<std::string, std::string>> unlogged_;
 };
 
 }  // namespace qv

@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "base/log.h"
 #include "bot/startup_sync.h"
 #include "bot_parts.h"
 #include "model/alias.h"
@@ -189,6 +190,23 @@ TEST_F(Polling, keeps_whoever_takes_a_slot_while_a_reply_is_awaited) {
         newcomer.join();
         EXPECT_EQ(clients.get_by_cid("3").value_or(Client()).guid, "EVE") << query;
     }
+}
+
+TEST_F(Polling, warns_when_the_log_does_not_show_the_players) {
+    const log::Capture log;
+    const auto warns = [&] { return log.text().find("game_log") != std::string::npos; };
+    clients.slots()->advance();  // the log has lines
+    server.join(1, {.name = "Ann", .guid = "ANN"});
+    server.join(2, {.name = "Cheetah", .ip = "bot"});
+    synchronize(bot, standalone_wording);
+    for (int polls = 0; polls < 4; ++polls) poller_.tick(1);
+    server.join(3, {.name = "Ben", .guid = "BEN"});
+    poller_.tick(1);
+    EXPECT_FALSE(warns()) << "the log may be behind";
+    poller_.tick(1);
+    EXPECT_TRUE(warns());
+    poller_.tick(1);
+    EXPECT_EQ(clients.get_by_cid("3").value_or(Client()).guid, "BEN");
 }
 
 TEST_F(Polling, kicks_a_banned_player_but_not_his_successor_from_the_same_address) {

@@ -50,6 +50,8 @@ test('the cycle is edited, and a missing map is imported from the repository', a
   await link(page, 'Cycle').click();
   await button(page, 'Remove ut4_turnpike').click();
   await button(page, 'Move ut4_abbey up').click();
+  await field(page, 'Map to add').fill('orbital');
+  await field(page, 'Map to add').dispatchEvent('keydown', { key: 'Enter' }); // picks a suggestion
   await field(page, 'Map to add').fill('ut4_orbital');
   await button(page, 'Save').click(); // refused, because the typed map would be left out
   await page.locator('input:invalid:focus').waitFor();

@@ -148,7 +148,8 @@ function AddMap({ onAdd }: { onAdd: (name: string) => void }) {
         title={mapNameRule.title}
         value={name}
         onChange={(event) => setName(event.target.value.trim())}
-        onKeyDown={(event) => {
+        // Not on keydown, which WebKit also sends when Enter picks a suggestion.
+        onKeyPress={(event) => {
           if (event.key !== 'Enter') return;
           event.preventDefault(); // Enter adds the map instead of saving the cycle
           add();

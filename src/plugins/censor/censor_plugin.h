@@ -32,7 +32,8 @@ struct CensorSettings {
                     "changes")
                 .checked_by(compile_pattern),
             setting("bad_names", &CensorSettings::bad_names, "Bad names",
-                    "Case-insensitive regular expressions, checked against name changes only")
+                    "Case-insensitive regular expressions, checked against name changes only. "
+                    R"(Write the clan tags [ADM] and |ADM| as \[ADM\] and \|ADM\|)")
                 .checked_by(compile_pattern));
     }
 };

@@ -19,7 +19,8 @@ struct CensorurtSettings {
     static auto table() {
         return std::tuple(setting("banned_names", &CensorurtSettings::banned_names, "Banned names",
                                   "Case-insensitive regular expressions, checked against player "
-                                  "names without colour codes")
+                                  "names without colour codes. "
+                                  R"(Write the clan tags [ADM] and |ADM| as \[ADM\] and \|ADM\|)")
                               .checked_by(compile_pattern),
                           setting("action", &CensorurtSettings::action, "Action",
                                   "Penalty for using a banned name")

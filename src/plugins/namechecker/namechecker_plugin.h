@@ -35,7 +35,8 @@ struct NameCheckerSettings {
             setting("forbidden_patterns", &NameCheckerSettings::forbidden_patterns,
                     "Forbidden names",
                     "Case-insensitive regular expressions, checked against player names without "
-                    "colour codes. An empty pattern matches every name")
+                    "colour codes. An empty pattern matches every name. "
+                    R"(Write the clan tags [ADM] and |ADM| as \[ADM\] and \|ADM\|)")
                 .checked_by(compile));
     }
 };

@@ -93,7 +93,7 @@ export function InstallBot(props: { hubId: number; bots: HubBot[]; onClose: () =
       <CheckboxField
         name="withGame"
         label="Install a game server with the bot"
-        hint="For an existing game server, use Servers > Add server instead."
+        hint="For a game server that the hub did not install, use Servers > Add server instead."
       />
       <OptionalGameFields hubId={hubId} />
     </FormDialog>

@@ -42,7 +42,7 @@ export function Bots({ hubId, bots, isOnline }: BotsProps) {
         stacked
         rows={bots}
         rowKey={(bot) => bot.id}
-        empty="No bots are listed for this hub yet. Install a server: a bot together with its game server. If the hub was removed here before, its earlier bots are listed under Servers."
+        empty="No bots are listed for this hub yet. If its host already has some, find them under Servers, or install them again under their old names, without a game server."
         columns={[
           ...serverColumns,
           {

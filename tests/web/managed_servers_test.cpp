@@ -343,13 +343,16 @@ TEST_F(ManagedServers, a_finished_installation_is_saved_once) {
     EXPECT_EQ(stored().port, 27971);
 }
 
-TEST(ManagedInstallation, is_not_reported_as_complete_when_it_cannot_be_saved) {
+TEST(ManagedServerWithoutDiskSpace, errors_name_the_reason) {
     const test::TempDir directory;
     const std::string file = directory / "master.db";
     WebApp app(WebApp::Mode::Master, {}, file);
     const auto id = app.as("admin").storage->save_server(GameServer());
-    sql::SqliteConnection(file).run_once(
-        "CREATE TRIGGER full BEFORE UPDATE ON servers BEGIN SELECT RAISE(ABORT, 'full'); END");
+    for (const auto* change : {"UPDATE", "DELETE"}) {
+        sql::SqliteConnection(file).run_once(fmt::format(
+            "CREATE TRIGGER no_{0} BEFORE {0} ON servers BEGIN SELECT RAISE(ABORT, 'full'); END",
+            change));
+    }
 
     auto response =
         std::async(std::launch::async, [&] { return app.get("/api/v1/servers/1/install-status"); });
@@ -357,7 +360,14 @@ TEST(ManagedInstallation, is_not_reported_as_complete_when_it_cannot_be_saved) {
     app.master.bot_requests.answer(
         app.master.bot_requests.take(id).at(0).id,
         sync::response::InstallComplete{.install_path = "/a", .port = 1, .rcon_password = "b"});
-    EXPECT_THAT(command_result(response.get()), StartsWith("500 The game is installed, but "));
+    EXPECT_THAT(command_result(response.get()),
+                AllOf(StartsWith("500 The game is installed, but "), HasSubstr("full")));
+
+    const std::string config = R"({"address": "a", "port": 1, "rcon_password": "b"})";
+    EXPECT_THAT(command_result(app.put("/api/v1/servers/1/config", config)),
+                AllOf(StartsWith("500 Failed to save configuration: "), HasSubstr("full")));
+    EXPECT_THAT(error_of(app.put("/api/v1/servers/1/plugins/spree", "{}")), HasSubstr("full"));
+    EXPECT_THAT(error_of(app.send("DELETE", "/api/v1/servers/1")), HasSubstr("full"));
 }
 
 TEST_F(ManagedServers, an_installation_without_a_public_address_is_reached_over_loopback) {

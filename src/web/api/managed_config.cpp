@@ -119,7 +119,7 @@ Response update_server_config(const Call& call) try {
     return command_ok("Configuration saved and pushed");
 } catch (const StorageError& error) {
     log::error("Failed to save server config", {{"error", error.what()}});
-    throw CommandFailure(500, "Failed to save configuration");
+    throw CommandFailure(500, "Failed to save configuration: {}", error.what());
 }
 
 Response server_list_plugins(const Call& call) {

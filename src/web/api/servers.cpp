@@ -83,7 +83,7 @@ Response list_servers(const Call& call) try {
     return json(response);
 } catch (const StorageError& error) {
     log::error("Failed to list servers", {{"error", error.what()}});
-    return status_only(500);
+    throw;
 }
 
 Response get_server(const Call& call) {
@@ -101,7 +101,7 @@ Response delete_server(const Call& call) {
         call.storage().delete_server(id);
     } catch (const StorageError& error) {
         log::error("Failed to delete server", {{"error", error.what()}});
-        return status_only(500);
+        throw;
     }
     log::info("Server removed from master", {{"server_id", id}});
     return removal_response(warning);

@@ -62,7 +62,8 @@ RouteTable penalty_routes() {
     static constexpr Route routes[] = {
         {"GET", "/penalties", AuthUser, list_penalties,
          "The newest bans, or one player's penalties"},
-        {"POST", "/penalties/:id/disable", AdminOnly, disable_penalty, "Lift all bans of a player"},
+        {"POST", "/penalties/:id/disable", AdminOnly, disable_penalty,
+         "Lift all bans of the player with this id"},
         {"GET", "/aliases", AuthUser, list_aliases, "The names that a player has used"},
         {"GET", "/groups", AuthUser, list_groups, "The admin level groups"},
     };

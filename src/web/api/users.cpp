@@ -104,7 +104,8 @@ RouteTable user_routes() {
     using enum Guard;
     static constexpr Route routes[] = {
         {"GET", "/users", AdminOnly, list_users, "The web accounts"},
-        {"POST", "/users", AdminOnly, create_user, "Create a web account"},
+        {"POST", "/users", AdminOnly, create_user,
+         "Create a web account, by default an administrator"},
         {"PUT", "/users/me/password", AuthUser, change_password, "Change the caller's password"},
         {"PUT", "/users/:id", AdminOnly, update_user, "Change an account's password or role"},
         {"DELETE", "/users/:id", AdminOnly, delete_user, "Delete a web account"},

@@ -135,6 +135,14 @@ TEST(Spree, is_announced_and_ended) {
     }),
                 IsEmpty());
     EXPECT_THAT(kills(2, 1, 1), IsEmpty()) << "the fall ended the spree";
+
+    kills(1, 2, 1);
+    game.play([](GameServer& server) {
+        for (const int slot : {1, 2}) server.change_team(slot, Team::Red);
+    });
+    EXPECT_THAT(kills(2, 1, 1), IsEmpty());
+    game.play([](GameServer& server) { server.change_team(1, Team::Blue); });
+    EXPECT_THAT(kills(1, 2, 1), IsEmpty()) << "the team kill ended the spree";
 }
 
 TEST(Firstkill, is_announced_once_per_round_and_map) {

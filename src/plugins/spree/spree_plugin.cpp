@@ -13,6 +13,8 @@ namespace qv {
 SpreePlugin::SpreePlugin()
     : PluginWith("Killing sprees", {.name = "spree", .description = "Announces killing sprees"}) {
     on({"EVT_CLIENT_KILL"}, &SpreePlugin::on_kill);
+    on({"EVT_CLIENT_KILL_TEAM"},
+       [this](const Event& event, const BotContext&) { kills_.erase(event.target_id.value()); });
     on({"EVT_GAME_ROUND_START", "EVT_GAME_MAP_CHANGE"},
        [this](const Event&, const BotContext&) { kills_.clear(); });
 }

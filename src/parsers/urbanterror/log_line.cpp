@@ -156,7 +156,7 @@ ParsedAction LogLineReader::read(const LogLine& line) const {
     const auto kind = std::ranges::find(kinds_, first_word(text), &Kind::first_word);
     const auto match = kind == kinds_.end() ? std::nullopt : kind->pattern.match(text);
     if (!match) {
-        if (!text.empty() && !text.starts_with('-')) {
+        if (!text.empty() && !text.starts_with('-') && log::enabled(log::Level::debug)) {
             log::debug("Unrecognized log line", {{"line", log_line_without_password(text)}});
         }
         return Unrecognized{line.raw};

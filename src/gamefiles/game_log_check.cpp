@@ -4,9 +4,11 @@
 #include <fmt/format.h>
 #include <sys/stat.h>
 
+#include <cerrno>
 #include <ctime>
 
 #include "base/descriptor.h"
+#include "base/error.h"
 #include "base/file.h"
 #include "base/text.h"
 
@@ -49,8 +51,12 @@ sync::response::GameLogCheck check_game_log(const std::string& path) {
     }
     const std::filesystem::path file = expand_home(name);
     struct stat status;
-    if (name.find('\0') != name.npos || stat(file.c_str(), &status) != 0) {
-        check.message = fmt::format("File does not exist: {}", name);
+    const bool has_nul = name.find('\0') != name.npos;
+    if (has_nul || stat(file.c_str(), &status) != 0) {
+        check.message =
+            !has_nul && errno == EACCES
+                ? fmt::format("Permission denied reading {}: {}", name, system_error_text(EACCES))
+                : fmt::format("File does not exist: {}", name);
         return check;
     }
 

@@ -1,6 +1,11 @@
 #include "gamefiles/game_log_check.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <thread>
 
 #include "base/file.h"
 #include "support/temp_dir.h"
@@ -45,6 +50,23 @@ TEST(GameLogCheck, reports_what_is_no_log) {
         EXPECT_EQ(check.size.has_value(), exists);
         EXPECT_FALSE(check.ok || check.is_file || check.readable);
     }
+}
+
+TEST(GameLogCheck, names_a_missing_permission) {
+    const test::TempDir game;
+    const std::string log = game / "games.log";
+    replace_file(log, "");
+    fs::permissions(game.path(), fs::perms::none);
+    std::jthread([&] {
+        // Permissions do not bind root. The raw system call changes the calling thread only.
+        if (geteuid() == 0) {
+            ASSERT_EQ(syscall(SYS_setresuid, -1, 65534, -1), 0);
+        }
+        EXPECT_EQ(
+            check_game_log(log).message,
+            fmt::format("Permission denied reading {}: Permission denied (os error 13)", log));
+    });
+    fs::permissions(game.path(), fs::perms::owner_all);
 }
 
 }  // namespace

@@ -185,8 +185,10 @@ void download_and_extract_game(const std::vector<UrtMirror>& mirrors, const fs::
             failures += fmt::format("\n  - {}: {}", mirror.url, error.what());
         }
     }
-    throw Error("{}All {} UrT 4.3 download mirrors failed:{}", fmt::join(rejections, ""),
-                mirrors.size(), failures);
+    throw Error(
+        "{}All {} UrT 4.3 download mirrors failed:{}\n"
+        "To install the game by hand, see \"Supplying the game\" in docs/operating.md",
+        fmt::join(rejections, ""), mirrors.size(), failures);
 }
 
 }  // namespace qv::host

@@ -53,7 +53,8 @@ TEST_F(GameDownload, lists_the_failure_of_every_mirror) {
         "  - {0}missing.zip: HEAD probe returned HTTP 404 Not Found\n"
         "  - {0}short.zip: Downloaded 6 bytes, expected >= 100 — possibly an error page\n"
         "  - {0}page.zip: Not a zip archive (magic=3c3c3c3c)\n"
-        "  - {0}other.zip: Extraction produced no q3ut4/ directory under {1}",
+        "  - {0}other.zip: Extraction produced no q3ut4/ directory under {1}\n"
+        "To install the game by hand, see \"Supplying the game\" in docs/operating.md",
         server.url("/"), install.string());
     EXPECT_THAT(
         [&] {

@@ -1,5 +1,7 @@
 #include "host/game_config.h"
 
+#include <cerrno>
+#include <cstdio>
 #include <map>
 
 #include "base/directory.h"
@@ -118,18 +120,27 @@ std::string generate_server_cfg(const sync::GameServerWizardParams& params,
          {"{{NET_IP_LINE}}", net_ip_line(net_ip_for(params.public_ip))}});
 }
 
-void write_game_config(const std::filesystem::path& install_dir, std::string_view server_cfg) {
+std::optional<std::filesystem::path> write_game_config(const std::filesystem::path& install_dir,
+                                                       std::string_view server_cfg) {
     const auto directory = game_data_dir(install_dir);
     const auto cfg = server_cfg_path(install_dir);
+    const auto old_cfg = old_server_cfg_path(install_dir);
+    const bool had_cfg = std::filesystem::is_regular_file(cfg);
     const auto mapcycle = directory / "mapcycle.txt";
     with_error_prefix("Writing server.cfg failed", [&] {
         with_error_prefix(directory.native(), [&] { create_directory_tree(directory); });
-        with_error_prefix(cfg.native(), [&] { replace_private_file(cfg, server_cfg); });
+        with_error_prefix(cfg.native(), [&] {
+            if (had_cfg && std::rename(cfg.c_str(), old_cfg.c_str()) != 0) {
+                throw Error(system_error_text(errno));
+            }
+            replace_private_file(cfg, server_cfg);
+        });
         if (!path_exists(mapcycle)) {
             with_error_prefix(mapcycle.native(), [&] { replace_file(mapcycle, default_mapcycle); });
         }
         create_game_log(install_dir);
     });
+    return had_cfg ? std::optional(old_cfg) : std::nullopt;
 }
 
 }  // namespace qv::host

@@ -22,7 +22,9 @@ std::string generate_server_cfg(const sync::GameServerWizardParams& params,
                                 std::string_view server_name);
 
 // Writes server.cfg with mode 0600, and creates a map cycle and an empty game log where they are
-// missing. Throws Error "Writing server.cfg failed: {path}: ...".
-void write_game_config(const std::filesystem::path& install_dir, std::string_view server_cfg);
+// missing. An existing server.cfg is renamed to old_server_cfg_path(), which is then returned.
+// Throws Error "Writing server.cfg failed: {path}: ...".
+std::optional<std::filesystem::path> write_game_config(const std::filesystem::path& install_dir,
+                                                       std::string_view server_cfg);
 
 }  // namespace qv::host

@@ -21,6 +21,16 @@ fs::path server_cfg_path(const fs::path& install_dir) {
     return game_data_dir(install_dir) / "server.cfg";
 }
 
+fs::path old_server_cfg_path(const fs::path& install_dir) {
+    const std::string cfg = server_cfg_path(install_dir);
+    const auto text = try_read_file(cfg);
+    std::string old = cfg + ".old";
+    for (int number = 2; path_exists(old) && (!text || try_read_file(old) != text); ++number) {
+        old = fmt::format("{}.old{}", cfg, number);
+    }
+    return old;
+}
+
 fs::path game_log_path(const fs::path& install_dir) {
     return game_data_dir(install_dir) / "games.log";
 }

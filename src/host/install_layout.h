@@ -8,6 +8,9 @@ namespace qv::host {
 
 std::filesystem::path game_data_dir(const std::filesystem::path& install_dir);
 std::filesystem::path server_cfg_path(const std::filesystem::path& install_dir);
+// Where the present server.cfg is kept when it is replaced: the first of "server.cfg.old",
+// "server.cfg.old2" and so on that is free or has the same text.
+std::filesystem::path old_server_cfg_path(const std::filesystem::path& install_dir);
 std::filesystem::path game_log_path(const std::filesystem::path& install_dir);
 
 // A file that exists from the start of an extraction until its successful end.

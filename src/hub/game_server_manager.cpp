@@ -177,20 +177,22 @@ void GameServerManager::download(const std::string& slug, bool force,
     });
 }
 
-void GameServerManager::configure(const std::string& slug,
-                                  const sync::GameServerWizardParams& params) const {
+std::optional<fs::path> GameServerManager::configure(
+    const std::string& slug, const sync::GameServerWizardParams& params) const {
     const fs::path directory = install_path(slug);
-    host::write_game_config(directory, host::generate_server_cfg(params, params.hostname));
+    auto earlier_cfg =
+        host::write_game_config(directory, host::generate_server_cfg(params, params.hostname));
     log::info("Wrote server.cfg",
               {{"slug", slug}, {"cfg", host::server_cfg_path(directory).string()}});
 
-    if (!params.register_systemd) return;
+    if (!params.register_systemd) return earlier_cfg;
     try {
         register_instance(slug, params.port);
     } catch (const Error& error) {
         log::warn("urt game-server registration failed", {{"slug", slug}, {"error", error.what()}});
         throw;
     }
+    return earlier_cfg;
 }
 
 void GameServerManager::register_instance(const std::string& slug, std::uint16_t port) const {

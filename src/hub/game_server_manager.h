@@ -42,9 +42,11 @@ public:
 
     // Installing a game server takes two steps: download() gets the game unless it is there, and
     // configure() writes server.cfg and, with `register_systemd`, enables and starts the unit, or
-    // restarts it if it was running; it must then keep running. Both throw Error and undo nothing.
+    // restarts it if it was running; it must then keep running. It returns the new path of an
+    // earlier server.cfg. Both throw Error and undo nothing.
     void download(const std::string& slug, bool force, const std::stop_token& stop) const;
-    void configure(const std::string& slug, const sync::GameServerWizardParams& params) const;
+    std::optional<std::filesystem::path> configure(
+        const std::string& slug, const sync::GameServerWizardParams& params) const;
 
     // Rewrites the start line and restarts the unit; the first failed step is the last one. Throws
     // Error, with nothing changed, for invalid values, a missing installation, a taken port or an

@@ -166,7 +166,10 @@ sync::MintClientCertResponse install_services(const std::string& slug,
     if (game) {
         context.report_progress(2, "install_game_server",
                                 "Installing Urban Terror game server files", 40);
-        context.games.configure(slug, *game);
+        if (const auto earlier_cfg = context.games.configure(slug, *game)) {
+            context.report_progress(2, "keep_server_cfg",
+                                    "The earlier server.cfg is now " + earlier_cfg->string(), 60);
+        }
     }
     context.report_progress(3, "install_client",
                             "Writing client config, certificates and systemd unit", 70);

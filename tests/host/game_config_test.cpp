@@ -84,5 +84,16 @@ TEST(ServerCfg, replaces_only_server_cfg_and_makes_it_private) {
     EXPECT_EQ(read_file(install / "q3ut4/games.log"), "history");
 }
 
+TEST(ServerCfg, keeps_each_earlier_text) {
+    const test::TempDir install;
+    const auto directory = install / "q3ut4";
+    EXPECT_EQ(write_game_config(install.path(), "first"), std::nullopt);
+    EXPECT_EQ(write_game_config(install.path(), "second"), directory / "server.cfg.old");
+    EXPECT_EQ(write_game_config(install.path(), "first"), directory / "server.cfg.old2");
+    EXPECT_EQ(write_game_config(install.path(), "third"), directory / "server.cfg.old");
+    EXPECT_EQ(read_file(directory / "server.cfg.old"), "first");
+    EXPECT_EQ(read_file(directory / "server.cfg.old2"), "second");
+}
+
 }  // namespace
 }  // namespace qv::host

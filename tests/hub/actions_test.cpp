@@ -170,6 +170,7 @@ TEST_F(HubActions, a_repeated_installation_keeps_its_port_and_restarts_both_unit
     EXPECT_THAT(systemd.take_sudo_commands(),
                 testing::IsSupersetOf({"systemctl restart qv-client@my-server.service",
                                        "systemctl restart urt@my-server.service"}));
+    EXPECT_THAT(progress_steps(), Contains("keep_server_cfg"));
 }
 
 TEST_F(HubActions, a_second_server_gets_its_own_slug_and_port) {

@@ -126,8 +126,8 @@ export function InstallGame({ hubId, bot, onClose }: BotDialogProps) {
       onClose={onClose}
     >
       <Notice tone="warning">
-        An existing server.cfg is overwritten. The bot’s configuration does not change: enter the
-        port and the RCON password there afterwards.
+        An existing server.cfg is renamed to server.cfg.old. The bot’s configuration does not
+        change: enter the port and the RCON password there afterwards.
       </Notice>
       <HubGameFields hubId={hubId} />
     </FormDialog>

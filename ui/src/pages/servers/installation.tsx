@@ -151,7 +151,7 @@ function Wizard({ server, suggested }: ServerProps & { suggested: Suggestion }) 
       {hasGameServer(server) && (
         <Notice tone="warning">
           The bot leaves its current game server for the new one. A server.cfg in the installation
-          folder is overwritten.
+          folder is renamed to server.cfg.old.
         </Notice>
       )}
       <Form

@@ -22,13 +22,22 @@ namespace {
 constexpr std::size_t chunk_size = 64 * 1024;
 constexpr std::size_t max_line_length = 64 * 1024;
 constexpr std::size_t previous_text_size = 1024 * 1024;
+// New logs of a server can begin with the same lines, but not with as many as this.
+constexpr std::size_t compared_size = 16 * 1024;
+
+std::string read_start(const Descriptor& file, std::size_t length) {
+    std::string text(length, '\0');
+    const ssize_t size = ::pread(file.get(), text.data(), length, 0);
+    text.resize(size > 0 ? size : 0);
+    return text;
+}
 
 }  // namespace
 
 LogTailer::LogTailer(std::filesystem::path path, std::chrono::nanoseconds poll_interval)
     : path_(std::move(path)), poll_interval_(poll_interval) {}
 
-// Opens the file at the path, to be read from its start. On failure the current file stays open.
+// Opens the file at the path. On failure the current file stays open.
 bool LogTailer::open_file() {
     Descriptor file(::open(path_.c_str(), O_RDONLY | O_CLOEXEC));
     struct stat status {};
@@ -40,10 +49,6 @@ bool LogTailer::open_file() {
     file_ = std::move(file);
     device_ = status.st_dev;
     inode_ = status.st_ino;
-    position_ = 0;
-    buffer_.clear();
-    consumed_ = 0;
-    skips_line_ = false;
     return true;
 }
 
@@ -105,7 +110,10 @@ bool LogTailer::read_more() {
     const ssize_t size = ::pread(file_.get(), buffer_.data() + kept, chunk_size, position_);
     const int error = errno;
     buffer_.resize(kept + (size > 0 ? size : 0));
-    if (size > 0) position_ += size;
+    if (size > 0) {
+        position_ += size;
+        if (first_text_.size() < compared_size) first_text_ = read_start(file_, compared_size);
+    }
     const bool failed_before = std::exchange(is_failing_, size < 0);
     if (is_failing_) {
         if (!failed_before) {
@@ -127,8 +135,9 @@ bool LogTailer::is_followed(const struct stat& status) const {
     return status.st_dev == device_ && status.st_ino == inode_;
 }
 
-// Called at the end of the file. Reopens the log if it was rotated or truncated, and returns
-// whether there may be more to read.
+// Called at the end of the file. Reopens the log if it was replaced or truncated, and returns
+// whether there may be more to read. Downloads and editors write a copy of the log, which is
+// followed from the same position: from its start, every command in it would be repeated.
 bool LogTailer::follow_replacement() {
     struct stat status {};
     if (::stat(path_.c_str(), &status) != 0) return false;
@@ -140,9 +149,18 @@ bool LogTailer::follow_replacement() {
         if (size == 0) return false;
         if (read_more()) return true;
     }
+    const Descriptor file(::open(path_.c_str(), O_RDONLY | O_CLOEXEC));
+    const std::string start = read_start(file, first_text_.size());
+    if (same_file && first_text_.starts_with(start)) return false;  // the copy is still short
+    if (start == first_text_) return open_file();
     log::warn("Log file truncated/rotated — reopening",
               {{"old_pos", position_}, {"new_size", size}});
     if (!open_file()) return false;
+    position_ = 0;
+    first_text_.clear();
+    buffer_.clear();
+    consumed_ = 0;
+    skips_line_ = false;
     log::info("Log file re-opened after rotation", {{"path", path_.string()}});
     return true;
 }

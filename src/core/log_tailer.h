@@ -14,8 +14,9 @@
 
 namespace qv {
 
-// Follows a log file from its end and returns each appended line once. Detects truncation and
-// rotation; a rotated file is read to its end first. Not thread-safe.
+// Follows a log file from its end and returns each appended line once, also when the file is
+// replaced by a copy of itself. Detects truncation and rotation; a rotated file is read to its end
+// first. Not thread-safe.
 class LogTailer {
 public:
     LogTailer(std::filesystem::path path, std::chrono::nanoseconds poll_interval);
@@ -47,6 +48,7 @@ private:
     ino_t inode_ = 0;
     std::uint64_t position_ = 0;  // file offset of the next read
     bool is_failing_ = false;     // the last read failed
+    std::string first_text_;      // the start of the file, by which a copy of it is recognized
 
     std::string buffer_;        // bytes read from the file
     std::size_t consumed_ = 0;  // bytes of the buffer already returned

@@ -73,6 +73,31 @@ TEST_F(LogTail, reads_a_renamed_log_to_its_end_and_the_new_one_from_its_start) {
                 ElementsAre("three", "a line that is longer than the whole old file", "four"));
 }
 
+TEST_F(LogTail, repeats_nothing_from_a_copy_of_the_log) {
+    const fs::path copy = directory / "copy";
+    const auto rename_over = [&](const std::string& text) {
+        std::ofstream(copy) << text;
+        fs::rename(copy, log);
+        return lines();
+    };
+    const std::string begin(20'000, 'x');
+    append(begin + "\n!restart\nha");
+    tailer.start();
+    EXPECT_THAT(rename_over(begin + "\n!restart\nhalf\nha"), ElementsAre("half"));
+    for (const std::size_t size : {0, 10'000, 20'000}) {  // written in place
+        replace(begin.substr(0, size));
+        EXPECT_THAT(lines(), IsEmpty()) << size;
+    }
+    append("\n!restart\nhalf\nhalf\n");
+    EXPECT_THAT(lines(), ElementsAre("half"));
+    EXPECT_THAT(rename_over(begin + "\n!restart\n"), IsEmpty()) << "an older copy";
+    append("half\nhalf\nnew\n");
+    EXPECT_THAT(lines(), ElementsAre("new"));
+
+    EXPECT_THAT(rename_over("0:00 InitGame\n" + begin + "\n!restart\n"),
+                ElementsAre("0:00 InitGame", begin, "!restart"));
+}
+
 TEST_F(LogTail, starts_over_after_a_truncation) {
     append("a long line before\n");
     tailer.start();
@@ -104,8 +129,8 @@ TEST_F(LogTail, misses_and_repeats_nothing_while_the_log_is_written_and_rotated)
         if (turn % 50 == 20) fs::rename(log, directory / ("games.log." + std::to_string(turn)));
         if (turn % 50 == 40) {
             ASSERT_TRUE(all_is_read());
-            replace("short\n");
-            written.push_back("short");
+            written.push_back("short " + std::to_string(turn));
+            replace(written.back() + "\n");
             ASSERT_TRUE(all_is_read());
         }
     }

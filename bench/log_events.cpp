@@ -101,7 +101,7 @@ void log_file_to_plugin(benchmark::State& state) {
     EventHandler handler(bot, plugins, [](const Event&) {});
 
     GameLog log(path, std::chrono::milliseconds(1), "Log tailer active");
-    log.open();
+    log.open(bot);
     const std::jthread follower =
         start_thread("log", [&](const std::stop_token& stop) { log.follow(bot, events, stop); });
     for (auto _ : state) {

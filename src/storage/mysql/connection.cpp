@@ -13,6 +13,12 @@
 
 #include "storage/mysql/statement.h"
 
+// Exported by the client library, but declared in none of its installed headers.
+extern "C" int ma_pvio_register_callback(my_bool add,
+                                         void (*callback)(int is_write, MYSQL* connection,
+                                                          const unsigned char* data,
+                                                          std::size_t size));
+
 namespace qv::sql {
 
 namespace {
@@ -37,11 +43,22 @@ void enable_keepalive(int socket) {
     set(IPPROTO_TCP, TCP_USER_TIMEOUT, 40'000);
 }
 
+// Once TLS was requested, the library's caching_sha2_password takes every connection for encrypted,
+// and would send the password in plain text to a server without TLS. The server's capabilities are
+// known before the first write.
+void disable_unsupported_tls(int is_write, MYSQL* connection, const unsigned char*, std::size_t) {
+    if (is_write && !(connection->server_capabilities & CLIENT_SSL)) {
+        connection->options.use_ssl = 0;
+    }
+}
+
 }  // namespace
 
 MysqlConnection::MysqlConnection(const DsnComponents& dsn, std::chrono::seconds io_timeout) {
     // Not thread-safe; the static initialization runs it once.
-    [[maybe_unused]] static const int started = mysql_library_init(0, nullptr, nullptr);
+    [[maybe_unused]] static const bool started =
+        mysql_library_init(0, nullptr, nullptr) == 0 &&
+        ma_pvio_register_callback(1, disable_unsupported_tls) == 0;
 
     mysql_init(&connection_);
     const unsigned seconds = 10;

@@ -441,11 +441,12 @@ void widen_column(Connection& connection, std::string_view table, std::string_vi
     connection.run_once(fmt::format("ALTER TABLE {} {}", table, change));
 }
 
-// The server checks an account's rights before it looks for the table.
+// The server checks an account's rights before it looks for the table or column.
 constexpr std::array rights_probes{
     "CREATE TABLE quorvane_check LIKE quorvane_absent",
     "ALTER TABLE quorvane_absent ADD COLUMN id INT",
     "INSERT INTO quorvane_absent (id) VALUES (1) ON DUPLICATE KEY UPDATE id = id",
+    "CREATE TABLE quorvane_check (id INT, FOREIGN KEY (absent) REFERENCES quorvane_absent (id))",
 };
 
 }  // namespace
@@ -455,7 +456,7 @@ void check_mysql(Connection& connection) {
         try {
             connection.run_once(probe);
         } catch (const StorageError& error) {
-            if (!error.detail.ends_with("doesn't exist")) throw;
+            if (error.detail.find("doesn't exist") == error.detail.npos) throw;
         }
     }
     // Foreign keys to these tables need ids of the same type.

@@ -101,6 +101,9 @@ SqliteConnection::SqliteConnection(const std::string& path) {
         // SQLite would use a temporary file and delete it on close.
         throw StorageError(StorageError::Kind::ConnectionFailed, "no file is named");
     }
+    // They lock every allocation, so that concurrent queries wait for each other.
+    [[maybe_unused]] static const int without_memory_statistics =
+        sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
     constexpr int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
     const std::string name = file_name(path);
     const int uri = name == path ? 0 : SQLITE_OPEN_URI;

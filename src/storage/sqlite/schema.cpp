@@ -516,6 +516,11 @@ CREATE TABLE IF NOT EXISTS unpushed_rights (
 DROP INDEX IF EXISTS idx_clients_last_visit;
 CREATE INDEX IF NOT EXISTS idx_clients_last_seen ON clients(COALESCE(last_visit, time_add));
 )",
+    // 26: an index for deleting old items of the queue
+    R"(
+CREATE INDEX IF NOT EXISTS idx_sync_queue_synced ON sync_queue(synced_at)
+    WHERE synced_at IS NOT NULL;
+)",
 };
 
 bool is_already_applied(std::string_view error) {

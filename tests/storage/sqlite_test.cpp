@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sqlite3.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -122,6 +123,16 @@ TEST_F(SqliteFile, reads_every_stored_time_format) {
     EXPECT_EQ(store->get_host_metrics(hub, time + 1s).size(), 0u);
 }
 
+TEST_F(SqliteFile, is_announced_with_its_absolute_path_when_it_is_created) {
+    const std::string dsn = "sqlite://" + std::filesystem::relative(path).string();
+    const std::string warning = "WARN storage: No database found, creating a new one path=" + path;
+    for (const bool is_new : {true, false}) {
+        const log::Capture log;
+        create_storage(dsn);
+        EXPECT_EQ(log.text().find(warning) != std::string::npos, is_new) << log.text();
+    }
+}
+
 TEST_F(SqliteFile, reports_a_failure_to_open) {
     for (const std::string& nowhere : {path + "/not/there.db", std::string()}) {
         try {
@@ -195,6 +206,7 @@ TEST_F(SqliteFile, supports_concurrent_writers_and_readers) {
     done = true;
     threads.clear();
 
+    EXPECT_EQ(sqlite3_memory_used(), 0) << "memory statistics lock every allocation";
     EXPECT_GT(written, 20u);
     EXPECT_EQ(store->get_aliases(player).at(0).num_used, written);
     EXPECT_EQ(found(store->get_server(server_id)).config_version, written);

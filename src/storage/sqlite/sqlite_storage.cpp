@@ -21,12 +21,23 @@ sql::PoolLimits limits(const std::string& path) {
     return limits;
 }
 
+// The path may be mistyped, or relative to another directory than before.
+void warn_if_new(sql::Connection& db) {
+    const auto path = db.one<std::string>(
+        "SELECT file FROM pragma_database_list WHERE name = 'main' AND file <> '' "
+        "AND NOT EXISTS (SELECT 1 FROM sqlite_master)");
+    if (path) log::warn("No database found, creating a new one", {{"path", *path}});
+}
+
 // Another program, such as a backup, may keep the database locked for longer than a statement
 // waits.
 void migrate_when_unlocked(sql::Database& database) {
     for (;;) {
         try {
-            return database.transaction(sql::migrate_sqlite);
+            return database.transaction([](sql::Connection& db) {
+                warn_if_new(db);
+                sql::migrate_sqlite(db);
+            });
         } catch (const StorageError& error) {
             if (error.detail != "database is locked") throw;
             log::warn("Another program has locked the database, waiting for it");

@@ -113,7 +113,7 @@ SqliteConnection::SqliteConnection(const std::string& path) {
         throw StorageError(StorageError::Kind::ConnectionFailed,
                            fmt::format("{}: {}", reason, path));
     }
-    sqlite3_busy_timeout(database_, 5000);
+    sqlite3_busy_timeout(database_, 15'000);
     sqlite3_db_config(database_, SQLITE_DBCONFIG_ENABLE_FKEY, 1, nullptr);
 }
 

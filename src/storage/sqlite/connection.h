@@ -11,8 +11,8 @@ struct sqlite3;
 namespace qv::sql {
 
 // A connection to a SQLite database: a file path, created if missing, or ":memory:". Options may
-// follow a "?", as in "qv.db?mode=ro". Foreign keys are enforced, and a statement waits up to 5
-// seconds for a lock held by another process.
+// follow a "?", as in "qv.db?mode=ro". Foreign keys are enforced, and a statement waits up to 15
+// seconds for a lock held by another process, such as the backup of a large database.
 class SqliteConnection : public Connection {
 public:
     explicit SqliteConnection(const std::string& path);

@@ -8,7 +8,7 @@ file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/precompiled.cpp CONTENT "")
 set(common_headers <algorithm> <chrono> <condition_variable> <filesystem> <functional> <map> <mutex>
     <optional> <shared_mutex> <string> <thread> <variant> <vector> <fmt/format.h> <nlohmann/json.hpp>)
 add_library(qv_precompiled OBJECT ${PROJECT_BINARY_DIR}/precompiled.cpp)
-target_link_libraries(qv_precompiled PRIVATE fmt::fmt nlohmann_json::nlohmann_json)
+target_link_libraries(qv_precompiled PRIVATE fmt::fmt-header-only nlohmann_json::nlohmann_json)
 target_precompile_headers(qv_precompiled PRIVATE ${common_headers})
 
 function(qv_link target scope modules libraries)

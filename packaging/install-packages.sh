@@ -1,5 +1,6 @@
 #!/usr/bin/env bash
-# Installs the Debian packages named as arguments, waiting while another apt is running. Needs root.
+# Installs the missing ones of the Debian packages named as arguments, waiting while another apt is
+# running. An argument can name alternatives, as in a package's dependencies.
 set -euo pipefail
 export LC_ALL=C DEBIAN_FRONTEND=noninteractive
 
@@ -18,5 +19,13 @@ apt_get() {
     [ -z "$errors" ] || echo "$errors" >&2
 }
 
+# Only apt knows which packages provide others.
+if plan=$(apt-get -s satisfy "$@" 2>/dev/null) && ! grep -q ^Inst <<<"$plan"; then exit 0; fi
+if [ "$(id -u)" -ne 0 ]; then
+    command -v sudo >/dev/null && exec sudo "$0" "$@"
+    echo "sudo is not available: run this command as root first: $0 ${*@Q}" >&2
+    exit 1
+fi
+echo "== Installing packages"
 apt_get update
-apt_get install -y --no-install-recommends "$@"
+apt_get satisfy -y --no-install-recommends "$@"

@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Installs Quorvane as a systemd service on Debian 12.
+# Installs Quorvane as a systemd service on Debian 12 or 13.
 set -euo pipefail
 
 # publish.sh replaces these two lines, so that the published script needs no other file.
@@ -205,15 +205,10 @@ ask_for_configuration() {
 }
 
 install_packages() {
-    local package missing=()
-    for package in $(asset runtime-packages.txt); do
-        [[ $(dpkg-query -W -f '${db:Status-Status}\n' "$package" 2>/dev/null) =~ (^|$'\n')installed ]] ||
-            missing+=("$package")
-    done
-    [ ${#missing[@]} -gt 0 ] || return 0
-    say "Installing ${missing[*]}"
+    local packages
+    mapfile -t packages < <(asset runtime-packages.txt)
     asset install-packages.sh >"$work/install-packages.sh"
-    bash "$work/install-packages.sh" "${missing[@]}"
+    bash "$work/install-packages.sh" "${packages[@]}"
 }
 
 # check_port TABLE DEFAULT_PORT: fails when another program listens where the service will.
@@ -296,10 +291,11 @@ create_certificates() {
             -out "$work/ca.crt"
     fi
     new_key "$work/master.key"
-    openssl req -x509 -key "$work/master.key" -subj "/CN=Quorvane master" -days 3650 \
-        -CA "$work/ca.crt" -CAkey "$work/ca.key" -addext basicConstraints=critical,CA:FALSE \
-        -addext extendedKeyUsage=serverAuth -addext "subjectAltName=$subject_name" \
-        -out "$work/master.crt"
+    openssl req -new -key "$work/master.key" -subj "/CN=Quorvane master" |
+        openssl req -x509 -in /dev/stdin -copy_extensions none -days 3650 \
+            -CA "$work/ca.crt" -CAkey "$work/ca.key" -addext basicConstraints=critical,CA:FALSE \
+            -addext extendedKeyUsage=serverAuth -addext "subjectAltName=$subject_name" \
+            -out "$work/master.crt"
     for file in ca.crt ca.key master.crt master.key; do
         write_user_file "certs/$file" 600 <"$work/$file"
     done
@@ -409,7 +405,8 @@ install_unit() {
 # A file with a syntax error could disable sudo for everybody.
 install_sudoers() {
     render "sudoers/$1" >"$work/sudoers"
-    visudo -cqf "$work/sudoers" || fail "this version of sudo does not accept the rules"
+    visudo -cqf "$work/sudoers" || fail "this version of sudo does not accept the rules.
+Where it is sudo-rs, choose the original: sudo update-alternatives --set sudo /usr/bin/sudo.ws"
     install -m 440 "$work/sudoers" "/etc/sudoers.d/$user-$1"
 }
 

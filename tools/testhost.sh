@@ -10,7 +10,8 @@ Usage: testhost.sh up DIR          boot a host and print the process id of its s
        testhost.sh down DIR        kill and remove the host
 
 DIR holds the state of one host. The first "up" builds an image in ~/.cache/quorvane, which takes a
-few minutes. "up" exits with 77 when this user or this machine cannot run a host.
+few minutes. "up" exits with 77 when this user or this machine cannot run a host. The host has this
+machine's Debian release, or the one that QV_TESTHOST_RELEASE names, such as trixie.
 TEXT
     exit 2
 }
@@ -49,19 +50,20 @@ configure_image() {
 
 # Sets `image`, and builds it unless it is cached. Its name depends on its packages.
 find_image() {
-    local cache=${XDG_CACHE_HOME:-$HOME/.cache}/quorvane mirror lock
-    image=$cache/testhost-$(image_packages | sha256sum | cut -c 1-12)
+    local cache=${XDG_CACHE_HOME:-$HOME/.cache}/quorvane release mirror lock
+    release=${QV_TESTHOST_RELEASE:-$(sed -n 's/^VERSION_CODENAME=//p' /etc/os-release)}
+    image=$cache/testhost-$release-$(image_packages | sha256sum | cut -c 1-12)
     mkdir -p "$cache"
     exec {lock}<"$cache"
     flock "$lock"
     if [ ! -d "$image" ]; then
-        command -v debootstrap >/dev/null || skip "the test host needs debootstrap"
+        command -v mmdebstrap >/dev/null || skip "the test host needs mmdebstrap"
         # shellcheck disable=SC2016 # a field name of apt
-        mirror=$(apt-get indextargets --format '$(REPO_URI)' 'Codename: bookworm' 'Label: Debian' \
-            'Identifier: Packages' | sed -n 1p)
+        mirror=$(apt-get indextargets --format '$(REPO_URI)' 'Label: Debian' 'Identifier: Packages' |
+            sed -n 1p)
         rm -rf "$image.new"
-        unshare --mount --pid --fork --uts --ipc --mount-proc debootstrap --variant=minbase \
-            --include="$(image_packages)" bookworm "$image.new" ${mirror:+"$mirror"} >&2
+        unshare --mount --pid --fork --uts --ipc --mount-proc mmdebstrap --variant=minbase \
+            --include="$(image_packages)" "$release" "$image.new" ${mirror:+"$mirror"} >&2
         configure_image "$image.new"
         mv "$image.new" "$image"
     fi
@@ -109,6 +111,8 @@ up() {
 
 # boot IMAGE: runs in the new namespaces, so none of these mounts is visible outside.
 boot() {
+    local libraries
+    libraries=$(echo "$1"/usr/lib/*-linux-gnu)
     mount -n -t tmpfs none /run
     mount -n -t tmpfs none /sys/fs/cgroup # a cgroup2 tree cannot be mounted on itself
     mount -n -t cgroup2 none /sys/fs/cgroup
@@ -117,8 +121,9 @@ boot() {
     mkdir upper work root
     mount -n -t overlay overlay -o "lowerdir=$1,upperdir=upper,workdir=work" root
     # nspawn's own /tmp is limited to a tenth of the memory, too little for the game's archive.
-    SYSTEMD_NSPAWN_TMPFS_TMP=0 LD_LIBRARY_PATH=$(echo "$1"/usr/lib/*/systemd) \
-        exec "$1/usr/bin/systemd-nspawn" --boot --quiet --directory=root --machine=testhost \
+    SYSTEMD_NSPAWN_TMPFS_TMP=0 exec "$libraries"/ld-linux-*.so.2 \
+        --library-path "$libraries:$libraries/systemd" "$1/usr/bin/systemd-nspawn" \
+        --boot --quiet --directory=root --machine=testhost \
         --register=no --keep-unit --private-network --settings=no --link-journal=no \
         --resolv-conf=off --timezone=off --console=read-only
 }

@@ -24,9 +24,10 @@ struct DebugText {
         return fmt::format("Text({})", to_json(data.text));
     }
     std::string operator()(const Kill& data) const {
-        return fmt::format("Kill {{ weapon: {}, damage: {:#}, damage_type: {}, hit_location: {} }}",
-                           to_json(data.weapon), data.damage, to_json(data.damage_type),
-                           to_json(data.hit_location));
+        return fmt::format(
+            "Kill {{ weapon: {}, damage: {:.1f}, damage_type: {}, hit_location: {} }}",
+            to_json(data.weapon), data.damage, to_json(data.damage_type),
+            to_json(data.hit_location));
     }
     std::string operator()(const MapChange& data) const {
         const std::string old =

@@ -12,6 +12,7 @@
 namespace qv::net {
 namespace {
 
+using testing::ContainsRegex;
 using testing::HasSubstr;
 using testing::ThrowsMessage;
 
@@ -52,7 +53,7 @@ TEST_F(Minting, openssl_accepts_the_certificate_for_every_type_of_ca_key) {
         openssl(
             "verify -partial_chain -trusted bot.pem -attime $(date -d '23 hours ago' +%s) bot.pem");
         EXPECT_THAT(openssl("x509 -in bot.pem -noout -text -fingerprint -sha256"),
-                    AllOf(HasSubstr(signature), HasSubstr("CN = hub:7:ctf1, O = Quorvane"),
+                    AllOf(HasSubstr(signature), ContainsRegex("CN ?= ?hub:7:ctf1, O ?= ?Quorvane"),
                           HasSubstr("Key Usage: critical"), HasSubstr(files.fingerprint)));
         EXPECT_EQ(cert_fingerprint(directory / "bot.pem"), files.fingerprint);
         EXPECT_EQ(openssl("pkey -in bot.key -pubout"), openssl("x509 -in bot.pem -noout -pubkey"));

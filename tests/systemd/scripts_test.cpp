@@ -306,7 +306,8 @@ TEST_F(HostScripts, wait_for_each_lock_of_apt) {
     EXPECT_EQ(shell("dpkg-query -W ca-certificates"), "ca-certificates\t1");
 
     shell("dpkg --remove ca-certificates; : >/etc/apt/sources.list");
-    expect_refusal("standalone", "ca-certificates");  // other errors are not retried
+    EXPECT_THAT(try_install("standalone").output,  // other errors are not retried
+                HasSubstr("ca-certificates but it is not installable"));
 }
 
 TEST_F(HostScripts, keep_the_terminal_from_commands_of_a_service_user) {

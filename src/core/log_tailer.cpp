@@ -25,9 +25,9 @@ constexpr std::size_t previous_text_size = 1024 * 1024;
 // New logs of a server can begin with the same lines, but not with as many as this.
 constexpr std::size_t compared_size = 16 * 1024;
 
-std::string read_start(const Descriptor& file, std::size_t length) {
+std::string read_text(const Descriptor& file, std::uint64_t begin, std::size_t length) {
     std::string text(length, '\0');
-    const ssize_t size = ::pread(file.get(), text.data(), length, 0);
+    const ssize_t size = ::pread(file.get(), text.data(), length, begin);
     text.resize(size > 0 ? size : 0);
     return text;
 }
@@ -112,7 +112,9 @@ bool LogTailer::read_more() {
     buffer_.resize(kept + (size > 0 ? size : 0));
     if (size > 0) {
         position_ += size;
-        if (first_text_.size() < compared_size) first_text_ = read_start(file_, compared_size);
+        last_text_.append(buffer_, kept);
+        if (last_text_.size() > 2 * previous_text_size) last_text_.erase(0, previous_text_size);
+        if (first_text_.size() < compared_size) first_text_ = read_text(file_, 0, compared_size);
     }
     const bool failed_before = std::exchange(is_failing_, size < 0);
     if (is_failing_) {
@@ -135,6 +137,20 @@ bool LogTailer::is_followed(const struct stat& status) const {
     return status.st_dev == device_ && status.st_ino == inode_;
 }
 
+// The same file has become shorter. A copy that is still being written has nothing new, but an
+// editor may have saved an older text, which new lines follow.
+bool LogTailer::follow_older_text() {
+    const std::uint64_t begin = position_ - last_text_.size();
+    const std::string text = read_text(file_, begin, last_text_.size());
+    const std::size_t known = std::ranges::mismatch(text, last_text_).in1 - text.begin();
+    if (known == text.size()) return false;
+    last_text_.resize(text.substr(0, known).rfind('\n') + 1);  // npos + 1 is 0
+    position_ = begin + last_text_.size();
+    buffer_.clear();
+    skips_line_ = false;
+    return true;
+}
+
 // Called at the end of the file. Reopens the log if it was replaced or truncated, and returns
 // whether there may be more to read. Downloads and editors write a copy of the log, which is
 // followed from the same position: from its start, every command in it would be repeated.
@@ -150,14 +166,15 @@ bool LogTailer::follow_replacement() {
         if (read_more()) return true;
     }
     const Descriptor file(::open(path_.c_str(), O_RDONLY | O_CLOEXEC));
-    const std::string start = read_start(file, first_text_.size());
-    if (same_file && first_text_.starts_with(start)) return false;  // the copy is still short
+    const std::string start = read_text(file, 0, first_text_.size());
+    if (same_file && first_text_.starts_with(start)) return follow_older_text();
     if (start == first_text_) return open_file();
     log::warn("Log file truncated/rotated — reopening",
               {{"old_pos", position_}, {"new_size", size}});
     if (!open_file()) return false;
     position_ = 0;
     first_text_.clear();
+    last_text_.clear();
     buffer_.clear();
     consumed_ = 0;
     skips_line_ = false;

@@ -36,6 +36,7 @@ private:
     std::optional<std::string> take_line();
     bool read_more();
     bool follow_replacement();
+    bool follow_older_text();
     bool open_file();
     void renew_descriptor();
     bool is_followed(const struct stat& status) const;
@@ -49,6 +50,7 @@ private:
     std::uint64_t position_ = 0;  // file offset of the next read
     bool is_failing_ = false;     // the last read failed
     std::string first_text_;      // the start of the file, by which a copy of it is recognized
+    std::string last_text_;       // what was read last, at most 2 MB
 
     std::string buffer_;        // bytes read from the file
     std::size_t consumed_ = 0;  // bytes of the buffer already returned

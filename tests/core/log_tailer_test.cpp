@@ -98,6 +98,19 @@ TEST_F(LogTail, repeats_nothing_from_a_copy_of_the_log) {
                 ElementsAre("0:00 InitGame", begin, "!restart"));
 }
 
+TEST_F(LogTail, hears_what_follows_an_older_text_that_an_editor_saved) {
+    std::string text;
+    for (int i = 0; i < 1000; ++i) text += "12:34 say: 0 Ann: line " + std::to_string(i) + "\n";
+    append(text);
+    tailer.start();
+    append("written while the editor is open\nand this\n");
+    lines();
+    replace(text);
+    EXPECT_THAT(lines(), IsEmpty());
+    append("!help\n");
+    EXPECT_THAT(lines(), ElementsAre("!help"));
+}
+
 TEST_F(LogTail, starts_over_after_a_truncation) {
     append("a long line before\n");
     tailer.start();

@@ -87,11 +87,13 @@ void install_game_or_restore(const fs::path& unit_dir, std::string_view slug,
                              const std::function<void()>& install) {
     std::vector<fs::path> files = {server_cfg_path(install_dir)};
     if (const auto executable = find_urt_binary(install_dir)) files.push_back(*executable);
+    const bool had_copy = path_exists(old_server_cfg_path(install_dir));
     try {
         install_or_restore(game_unit(slug), game_drop_in(unit_dir, slug), files, prepare, install);
     } catch (const std::exception&) {
+        // server.cfg has this text again.
         std::error_code ignored;
-        fs::remove(old_server_cfg_path(install_dir), ignored);  // server.cfg has this text again
+        if (!had_copy) fs::remove(old_server_cfg_path(install_dir), ignored);
         throw;
     }
 }

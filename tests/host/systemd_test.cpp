@@ -108,6 +108,19 @@ TEST_F(FailedInstallation, leaves_an_executable_executable) {
     }
 }
 
+TEST(FailedGameInstallation, keeps_the_owners_copy_of_server_cfg) {
+    const test::FakeSystemd systemd;
+    const test::TempDir install;
+    std::filesystem::create_directories(install / "q3ut4");
+    for (const char* name : {"q3ut4/server.cfg", "q3ut4/server.cfg.old"}) {
+        replace_file(install / name, "mine");
+    }
+    const auto fail = [] { throw Error("All mirrors failed"); };
+    EXPECT_THROW(install_game_or_restore(systemd.unit_dir(), "a", install.path(), fail, [] {}),
+                 Error);
+    EXPECT_TRUE(std::filesystem::exists(install / "q3ut4/server.cfg.old"));
+}
+
 TEST(DropInText, describes_a_game_server) {
     const test::ScopedEnvironment user("USER", "");
     EXPECT_EQ(render_game_drop_in(DropInAuthor::Hub, "alpha", "/srv/alpha", "/srv/alpha/ded",

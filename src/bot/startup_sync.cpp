@@ -79,8 +79,9 @@ void register_player(const BotContext& bot, const StatusPlayer& row) {
     }
     Client player = identify(bot.storage, with_validated_account(*info, known), options);
     player.log_position = log_position;
+    // Somebody else may have taken the slot since the query.
     known.log_position = log_position;
-    if (!slots.still_holds(known)) return;  // the slot has changed hands since the query
+    if (!slots.still_holds(known)) return;
     add_player(bot, row.slot, player);
     bot.clients.update(row.slot, [&](Client& live) {
         live.score = row.score;

@@ -85,13 +85,15 @@ test('a kick and a ban take two taps on a phone', async (t) => {
   const ban = penalties.find((penalty) => penalty.penalty_type === 'TempBan');
   assert.deepEqual([ban.reason, ban.duration], ['wallhack', 1440]);
 
+  fixture.game.play('silence status'); // which does not list the next player
   appendFileSync(
     fixture.game.log,
     '  1:00 ClientConnect: 7\n  1:00 ClientUserinfo: 7 \\ip\\10.0.0.8:27960\\name\\NoGuid\n',
   );
   await button(page, 'Manage NoGuid').click();
   await button(page, 'Kick').click();
-  await see(page, /NoGuid: Kick failed/); // the simulated server does not know the player
+  await see(page, /NoGuid: Kick failed/);
+  fixture.game.play('answer');
   assert.deepEqual(guids, [camper.guid, cheater.guid, '']);
 });
 

@@ -19,13 +19,16 @@ apt_get() {
     [ -z "$errors" ] || echo "$errors" >&2
 }
 
-# Only apt knows which packages provide others.
-if plan=$(apt-get -s satisfy "$@" 2>/dev/null) && ! grep -q ^Inst <<<"$plan"; then exit 0; fi
+# Only apt knows which packages provide others. Without sources, it sees installed ones only.
+if apt-get -s -o Dir::Etc::SourceList=/dev/null -o Dir::Etc::SourceParts=/dev/null \
+    satisfy "$@" &>/dev/null; then exit 0; fi
 if [ "$(id -u)" -ne 0 ]; then
-    command -v sudo >/dev/null && exec sudo "$0" "$@"
+    command -v sudo >/dev/null &&
+        exec sudo -p "== Installing packages needs root. Password for %p: " "$0" "$@"
     echo "sudo is not available: run this command as root first: $0 ${*@Q}" >&2
     exit 1
 fi
 echo "== Installing packages"
 apt_get update
+apt_get check # satisfy removes packages whose dependencies are not installable
 apt_get satisfy -y --no-install-recommends "$@"

@@ -291,6 +291,7 @@ create_certificates() {
             -out "$work/ca.crt"
     fi
     new_key "$work/master.key"
+    # Without a request, OpenSSL 3.5 prints a warning.
     openssl req -new -key "$work/master.key" -subj "/CN=Quorvane master" |
         openssl req -x509 -in /dev/stdin -copy_extensions none -days 3650 \
             -CA "$work/ca.crt" -CAkey "$work/ca.key" -addext basicConstraints=critical,CA:FALSE \

@@ -119,8 +119,10 @@ TEST_F(OperatingGuide, takes_a_standalone_bot_into_a_fleet) {
             shown, [&](const std::string& line) { return line.find(text) != line.npos; });
     };
     const auto run_command = [&](const std::string& command, const std::string& reply) {
-        await(reply, [&] {
-            if (count_replies(reply) == 0) game->say(1, command);
+        // The bot may not read the log yet. Its replies to a player who floods the chat can be
+        // lost.
+        await(reply, [&, polls = 0]() mutable {
+            if (count_replies(reply) == 0 && polls++ % 20 == 0) game->say(1, command);
             return count_replies(reply) > 0;
         });
     };

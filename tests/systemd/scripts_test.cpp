@@ -305,7 +305,15 @@ TEST_F(HostScripts, wait_for_each_lock_of_apt) {
     EXPECT_EQ(result.status, 0) << result.errors;
     EXPECT_EQ(shell("dpkg-query -W ca-certificates"), "ca-certificates\t1");
 
-    shell("dpkg --remove ca-certificates; : >/etc/apt/sources.list");
+    // To repair the owner's package, apt would remove it.
+    shell(R"sh(
+        dpkg --remove ca-certificates; cd /tmp/package
+        sed -i 's/^Package:.*/Package: tool\nDepends: absent/' DEBIAN/control
+        dpkg-deb --build . ../tool.deb; dpkg --install ../tool.deb || true)sh");
+    expect_refusal("standalone", "Unmet dependencies");
+    shell("dpkg --remove tool");
+
+    shell(": >/etc/apt/sources.list");
     EXPECT_THAT(try_install("standalone").output,  // other errors are not retried
                 HasSubstr("ca-certificates but it is not installable"));
 }

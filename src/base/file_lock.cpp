@@ -35,8 +35,8 @@ Descriptor lock_for_replacement(const std::filesystem::path& path, const std::st
     for (;;) {
         Descriptor descriptor = lock(path, stop);
         // The previous holder may have put another file in its place.
-        struct stat locked {};
-        struct stat current {};
+        struct stat locked{};
+        struct stat current{};
         if (::fstat(descriptor.get(), &locked) == 0 && ::stat(path.c_str(), &current) == 0 &&
             locked.st_dev == current.st_dev && locked.st_ino == current.st_ino) {
             return descriptor;

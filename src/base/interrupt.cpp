@@ -31,7 +31,7 @@ void on_signal(int) {
 }  // namespace
 
 Interrupt::Interrupt() {
-    struct sigaction action {};
+    struct sigaction action{};
     action.sa_handler = on_signal;
     action.sa_flags = SA_RESTART;
     for (const int signal : {SIGINT, SIGTERM}) {

@@ -28,8 +28,7 @@ public:
     // Loads the current players, then handles events until a stop is requested or, without a game
     // log, until Ctrl+C. Returns after the queued events have been handled.
     // `on_players_loaded` is called after each attempt to load the players, successful or not.
-    void run(
-        EventHandler::Forward forward, const std::function<void()>& on_players_loaded = [] {});
+    void run(EventHandler::Forward forward, const std::function<void()>& on_players_loaded = [] {});
 
     // Whether run() returned because an admin requested a restart.
     bool restart_requested() const { return restart_requested_; }

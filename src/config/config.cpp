@@ -61,7 +61,7 @@ void drop_empty_secrets(QuorvaneConfig& config) {
 template <class Section>
 void require_master_settings(const std::optional<Section>& section, std::string_view mode,
                              std::string_view table, std::string_view name_key,
-                             std::string Section::*name) {
+                             std::string Section::* name) {
     if (!section) {
         throw Error("{} mode requires a [{}] config section with master_url and TLS paths", mode,
                     table);

@@ -40,7 +40,7 @@ LogTailer::LogTailer(std::filesystem::path path, std::chrono::nanoseconds poll_i
 // Opens the file at the path. On failure the current file stays open.
 bool LogTailer::open_file() {
     Descriptor file(::open(path_.c_str(), O_RDONLY | O_CLOEXEC));
-    struct stat status {};
+    struct stat status{};
     if (!file || ::fstat(file.get(), &status) != 0) return false;
     if (S_ISDIR(status.st_mode)) {
         errno = EISDIR;
@@ -129,7 +129,7 @@ bool LogTailer::read_more() {
 // After an outage of a network file system, an open descriptor stays unusable.
 void LogTailer::renew_descriptor() {
     Descriptor file(::open(path_.c_str(), O_RDONLY | O_CLOEXEC));
-    struct stat status {};
+    struct stat status{};
     if (file && ::fstat(file.get(), &status) == 0 && is_followed(status)) file_ = std::move(file);
 }
 
@@ -155,7 +155,7 @@ bool LogTailer::follow_older_text() {
 // whether there may be more to read. Downloads and editors write a copy of the log, which is
 // followed from the same position: from its start, every command in it would be repeated.
 bool LogTailer::follow_replacement() {
-    struct stat status {};
+    struct stat status{};
     if (::stat(path_.c_str(), &status) != 0) return false;
     const std::uint64_t size = status.st_size;
     const bool same_file = is_followed(status);

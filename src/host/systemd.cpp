@@ -91,9 +91,8 @@ void DropIn::create_directory() const {
 }
 
 void DropIn::write(std::string_view text) const {
-    const ProcessResult result = with_error_prefix("Failed to spawn sudo tee", [&] {
-        return spawn_sudo({"tee", path_}, text);
-    });
+    const ProcessResult result = with_error_prefix(
+        "Failed to spawn sudo tee", [&] { return spawn_sudo({"tee", path_}, text); });
     if (result.status != 0) {
         throw Error("sudo tee {} failed: {}. Is the QV sudoers drop-in installed?", path_.string(),
                     failure_reason(result));

@@ -106,9 +106,7 @@ struct Parts<std::vector<T>> {
     }
 };
 template <class T>
-concept List = requires {
-    typename Parts<T>::Element;
-};
+concept List = requires { typename Parts<T>::Element; };
 
 template <class T>
 Shape shape_of_list(Shape::Form form) {

@@ -64,7 +64,7 @@ struct FieldTraits {
 
 template <class R, class M>
 struct Field : FieldTraits {
-    M R::*member;
+    M R::* member;
 
     // A missing key keeps the member's default, and the array form may end before this field.
     // Without this, even an optional field needs its position in the array form.
@@ -91,7 +91,7 @@ struct Field : FieldTraits {
     constexpr Field object() const { return with(&FieldTraits::is_object, true); }
 
 private:
-    constexpr Field with(bool FieldTraits::*flag, bool value) const {
+    constexpr Field with(bool FieldTraits::* flag, bool value) const {
         Field changed = *this;
         changed.*flag = value;
         return changed;
@@ -100,7 +100,7 @@ private:
 
 // The member may belong to a base of the record.
 template <class R, class Base, class M>
-constexpr Field<R, M> field(std::string_view key, M Base::*member) {
+constexpr Field<R, M> field(std::string_view key, M Base::* member) {
     return {{key}, member};
 }
 
@@ -139,18 +139,14 @@ struct TaggedUnion {
 
 // A record or a tagged union.
 template <class T>
-concept Record = requires {
-    T::table();
-};
+concept Record = requires { T::table(); };
 
 // An enumeration that is serialized as words declares them next to it, in the order of its values,
 // which must start at 0:
 //
 //     constexpr auto words(PenaltyType) { return std::to_array<std::string_view>({"Warning", …}); }
 template <class E>
-concept WordEnum = requires(E value) {
-    words(value);
-};
+concept WordEnum = requires(E value) { words(value); };
 
 template <WordEnum E>
 constexpr std::string_view word(E value) {

@@ -24,7 +24,7 @@ struct LogTexts {
 template <class T>
 struct Setting {
     const char* key;
-    T UpdateSection::*member;
+    T UpdateSection::* member;
     LogTexts client;
     LogTexts hub;
 };

@@ -59,7 +59,8 @@ struct Call {
 
     template <class... Args>
     void audit(std::string_view action, fmt::format_string<Args...> detail, Args&&... args) const
-        requires(sizeof...(Args) > 0) {
+        requires(sizeof...(Args) > 0)
+    {
         audit(action, fmt::format(detail, std::forward<Args>(args)...));
     }
 };

@@ -18,8 +18,8 @@ public:
     Failure(int http_status, const std::string& message) : Error(message), status(http_status) {}
 
     template <class... Args>
-    Failure(int http_status, fmt::format_string<Args...> format,
-            Args&&... args) requires(sizeof...(Args) > 0)
+    Failure(int http_status, fmt::format_string<Args...> format, Args&&... args)
+        requires(sizeof...(Args) > 0)
         : Failure(http_status, fmt::format(format, std::forward<Args>(args)...)) {}
 
     int status;

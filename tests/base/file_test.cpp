@@ -18,7 +18,7 @@ namespace {
 namespace fs = std::filesystem;
 
 struct stat facts(const fs::path& path) {
-    struct stat facts {};
+    struct stat facts{};
     EXPECT_EQ(lstat(path.c_str(), &facts), 0) << path;
     return facts;
 }

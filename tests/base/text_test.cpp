@@ -34,12 +34,13 @@ TEST(Text, repairs_each_invalid_sequence_once) {
     };
     for (const Case& c : {
              Case{"a\u00E4\u20AC\U0001F600", "a\u00E4\u20AC\U0001F600"},
-             Case{"\xFF\xFF", "\uFFFD\uFFFD"}, Case{"\xE2\x82", "\uFFFD"},  // cut off
-             Case{"\xF0\x9F\x98x", "\uFFFDx"},                              // cut off, text follows
-             Case{"\xC0\xAF", "\uFFFD\uFFFD"},                              // overlong
-             Case{"\xE0\x80\x80", "\uFFFD\uFFFD\uFFFD"},                    // overlong
-             Case{"\xED\xA0\x80", "\uFFFD\uFFFD\uFFFD"},                    // surrogate
-             Case{"\xF4\x90\x80\x80", "\uFFFD\uFFFD\uFFFD\uFFFD"},          // past U+10FFFF
+             Case{"\xFF\xFF", "\uFFFD\uFFFD"},
+             Case{"\xE2\x82", "\uFFFD"},                            // cut off
+             Case{"\xF0\x9F\x98x", "\uFFFDx"},                      // cut off, text follows
+             Case{"\xC0\xAF", "\uFFFD\uFFFD"},                      // overlong
+             Case{"\xE0\x80\x80", "\uFFFD\uFFFD\uFFFD"},            // overlong
+             Case{"\xED\xA0\x80", "\uFFFD\uFFFD\uFFFD"},            // surrogate
+             Case{"\xF4\x90\x80\x80", "\uFFFD\uFFFD\uFFFD\uFFFD"},  // past U+10FFFF
          }) {
         EXPECT_EQ(repair_utf8(c.text), c.repaired);
         EXPECT_EQ(is_utf8(c.text), c.text == c.repaired);

@@ -140,8 +140,7 @@ TEST_F(EventHandling, keeps_plugin_variables_across_a_map_change) {
 
 TEST_F(EventHandling, asks_for_a_reconnecting_player_only_if_the_log_does_not_show_his_guid) {
     std::optional<Event> next;
-    EventHandler handler(
-        bot, registry, [](const Event&) {}, [&] { return next; });
+    EventHandler handler(bot, registry, [](const Event&) {}, [&] { return next; });
     const Event connect = events.make("EVT_CLIENT_CONNECT", Empty{}, 3);
     server.join(3, {.name = "Rico", .guid = "GUID1", .ip = "10.0.0.5"});
     handler.handle(connect);

@@ -34,9 +34,8 @@ TEST(EventRegistry, makes_events_of_known_keys_only) {
 }
 
 template <const char* key>
-constexpr bool compiles_as_key = requires {
-    typename std::bool_constant<EventKey(key).text().empty()>;
-};
+constexpr bool compiles_as_key =
+    requires { typename std::bool_constant<EventKey(key).text().empty()>; };
 constexpr char correct_key[] = "EVT_CLIENT_SAY";
 constexpr char misspelt_key[] = "EVT_CLIENT_SAYS";
 static_assert(compiles_as_key<correct_key> && !compiles_as_key<misspelt_key>);

@@ -131,9 +131,8 @@ TEST_F(FleetLink, a_stopping_master_answers_a_command_that_waits_for_a_frozen_bo
     const BotProcess bot(master_, "alpha", &game_);
     finish_commands(bot);
     freeze(bot);
-    auto answer = std::async(std::launch::async, [&] {
-        return api_.post(route(bot, "/kick"), {{"cid", "2"}});
-    });
+    auto answer = std::async(std::launch::async,
+                             [&] { return api_.post(route(bot, "/kick"), {{"cid", "2"}}); });
     master_.expect_output("Remote kick");
     EXPECT_EQ(master_.stop(), 0);
     EXPECT_NE(answer.get().status, 0) << "no answer";

@@ -127,9 +127,8 @@ TEST(MasterMode, a_restart_in_a_transaction_leaves_no_lock_on_mariadb) {
     sql::MysqlConnection other(parse_dsn(dsn));
     other.begin();
     other.run_once("UPDATE servers SET name = 'first'");
-    const std::jthread change([&] {
-        api.put(fmt::format("/servers/{}/plugins/afk", server.id), {{"enabled", false}});
-    });
+    const std::jthread change(
+        [&] { api.put(fmt::format("/servers/{}/plugins/afk", server.id), {{"enabled", false}}); });
     ASSERT_TRUE(eventually([&] {
         return other.one<int>(
                    "SELECT COUNT(*) FROM information_schema.processlist "

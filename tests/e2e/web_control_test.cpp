@@ -62,10 +62,9 @@ protected:
 
     test::GameServer server_;
     test::TempDir directory_;
-    const net::HttpServer repository_{{.name = "maps", .address = "127.0.0.1:0"},
-                                      [](const net::Request&) {
-                                          return net::Response{200, "application/zip", "archive"};
-                                      }};
+    const net::HttpServer repository_{
+        {.name = "maps", .address = "127.0.0.1:0"},
+        [](const net::Request&) { return net::Response{200, "application/zip", "archive"}; }};
     const std::uint16_t web_port_ = test::free_port();
     const std::string database_ = "sqlite://" + (directory_ / "bot.db").string();
     const std::string config_path_ = directory_ / "the bot's config.toml";

@@ -76,11 +76,8 @@ TEST_F(Archive, writes_nothing_when_an_entry_leaves_the_directory) {
         {TarGz, {"g/link", "g/../archive", HardLink}},
     };
     for (const auto& row : cases) {
-        EXPECT_THAT(
-            [&] {
-                extract(row.first, {{"g/first"}, row.second});
-            },
-            ThrowsMessage<BadArchive>(HasSubstr("traversal detected: " + row.second.name)));
+        EXPECT_THAT([&] { extract(row.first, {{"g/first"}, row.second}); },
+                    ThrowsMessage<BadArchive>(HasSubstr("traversal detected: " + row.second.name)));
         EXPECT_THAT(test::list_tree(root.path()), ElementsAre("archive"));
     }
 }

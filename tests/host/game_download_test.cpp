@@ -56,11 +56,8 @@ TEST_F(GameDownload, lists_the_failure_of_every_mirror) {
         "  - {0}other.zip: Extraction produced no q3ut4/ directory under {1}\n"
         "To install the game by hand, see \"Supplying the game\" in docs/operating.md",
         server.url("/"), install.string());
-    EXPECT_THAT(
-        [&] {
-            fetch({"/missing.zip", "/short.zip", "/page.zip", "/other.zip"}, cache);
-        },
-        ThrowsMessage<Error>(testing::StrEq(expected)));
+    EXPECT_THAT([&] { fetch({"/missing.zip", "/short.zip", "/page.zip", "/other.zip"}, cache); },
+                ThrowsMessage<Error>(testing::StrEq(expected)));
     EXPECT_THAT(test::list_tree(cache), IsEmpty());
 }
 

@@ -116,8 +116,7 @@ class Download : public Client {
 protected:
     HttpResponse download(const std::string& path, const DownloadOptions& options = {}) {
         return HttpClient({.redirects = 2})
-            .download(
-                url(path), [&](std::string_view chunk) { received += chunk; }, options);
+            .download(url(path), [&](std::string_view chunk) { received += chunk; }, options);
     }
 
     std::string received;

@@ -46,16 +46,12 @@ TEST(PluginSettings, accept_only_values_of_their_type) {
         {R"({"limit": 7.0, "seconds": "7", "loud": 1, "ratio": "1", "action": 5})", [](Sample&) {}},
         {R"({"ratio": 1})", [](Sample& s) { s.ratio = 1.0; }},
         {R"({"words": ["a", 1, "b", null], "action": "none of them"})",
-         [](Sample& s) {
-             s.words = {"a", "b"}, s.action = "none of them";
-         }},
+         [](Sample& s) { s.words = {"a", "b"}, s.action = "none of them"; }},
         {R"({"words": [], "lines": [], "answers": {}})",
          [](Sample& s) { s.words.clear(), s.answers.clear(); }},
         {R"({"words": "a", "lines": [1, 2], "answers": ["x"], "tasks": {"a": 1}})", [](Sample&) {}},
         {R"({"answers": {"x": "y", "z": 1}, "tasks": [{"a": 1}, 2]})",
-         [](Sample& s) {
-             s.answers = {{"x", "y"}}, s.tasks = {Json{{"a", 1}}, 2};
-         }},
+         [](Sample& s) { s.answers = {{"x", "y"}}, s.tasks = {Json{{"a", 1}}, 2}; }},
     };
     for (const Case& c : cases) {
         const Json values = Json::parse(c.values);

@@ -52,8 +52,7 @@ std::vector<std::string> command_words(std::string_view command) {
 // The words from the given one on, as the game displays them.
 std::string displayed_text(const std::vector<std::string>& words, std::size_t first) {
     std::string text = join({words.begin() + std::min(first, words.size()), words.end()}, " ");
-    std::ranges::replace_if(
-        text, [](unsigned char c) { return c == '%' || c > 127; }, '.');
+    std::ranges::replace_if(text, [](unsigned char c) { return c == '%' || c > 127; }, '.');
     return text;
 }
 

@@ -64,10 +64,9 @@ TEST_F(InstalledMaps, missing_ones_are_looked_up_in_the_repository) {
 }
 
 TEST(MapImport, asks_the_game_server_for_its_directories) {
-    const net::HttpServer repository({.name = "maps", .address = "127.0.0.1:0"},
-                                     [](const net::Request&) {
-                                         return Response{200, "application/zip", "archive"};
-                                     });
+    const net::HttpServer repository(
+        {.name = "maps", .address = "127.0.0.1:0"},
+        [](const net::Request&) { return Response{200, "application/zip", "archive"}; });
     QuorvaneConfig config;
     config.map_repo.sources = {fmt::format("http://127.0.0.1:{}/", repository.port())};
     WebApp app(WebApp::Mode::Standalone, config);

@@ -122,7 +122,7 @@ TEST_F(FirstAccount, otherwise_gets_a_random_password_in_a_private_file) {
     const std::string password(trim(read_file(file)));
     EXPECT_GE(password.size(), 16U);
     EXPECT_EQ(app.post("/api/v1/auth/login", body("admin", password)).status, 200);
-    struct stat status {};
+    struct stat status{};
     stat(file.c_str(), &status);
     EXPECT_EQ(status.st_mode & 0777, 0600U);
     EXPECT_THAT(log.text(), HasSubstr(file));

@@ -45,7 +45,7 @@ std::string without_blanks(std::string text) {
 PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs) {
     struct Field {
         std::string_view key;
-        std::string PlayerInfo::*member;
+        std::string PlayerInfo::* member;
         bool first_counts;
     };
     // "n" and "t" are left out: in a player's own userinfo they can only be forged.

@@ -34,7 +34,7 @@ namespace qv {
 template <class S, class M>
 struct Setting {
     std::string key;
-    M S::*member;
+    M S::* member;
     std::string label;
     std::string description;
     std::vector<std::string> options = {};
@@ -65,7 +65,7 @@ struct Setting {
 };
 
 template <class S, class M>
-Setting<S, M> setting(std::string key, M S::*member, std::string label, std::string description) {
+Setting<S, M> setting(std::string key, M S::* member, std::string label, std::string description) {
     return {std::move(key), member, std::move(label), std::move(description)};
 }
 

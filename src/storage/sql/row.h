@@ -25,9 +25,7 @@ struct Stored<T> {
 };
 
 template <class T>
-concept StoredRecord = requires {
-    Stored<T>::fields();
-};
+concept StoredRecord = requires { Stored<T>::fields(); };
 
 // A stored time in any of the forms that the tables hold; 1970 when it cannot be read.
 inline Time stored_time(std::string_view text) {

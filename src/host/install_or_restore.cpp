@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "base/directory.h"
 #include "base/error.h"
 #include "base/file.h"
 #include "host/game_units.h"

@@ -22,13 +22,19 @@ namespace {
 constexpr std::size_t chunk_size = 64 * 1024;
 constexpr std::size_t max_line_length = 64 * 1024;
 constexpr std::size_t previous_text_size = 1024 * 1024;
-// New logs of a server can begin with the same lines, but not with as many as this.
-constexpr std::size_t compared_size = 16 * 1024;
+// Two logs of a server can begin with the same lines, but hardly with as many as this.
+constexpr std::size_t compared_size = 8 * 1024;
+// What grows by more than this at a poll counts as being copied, not written by the game.
+constexpr std::size_t written_per_poll = 4 * 1024;
+constexpr unsigned min_polls_after_copy = 30;
 
-std::string read_text(const Descriptor& file, std::uint64_t begin, std::size_t length) {
+// Returns nothing, and sets errno, when the file cannot be read.
+std::optional<std::string> read_text(const Descriptor& file, std::uint64_t begin,
+                                     std::size_t length) {
     std::string text(length, '\0');
     const ssize_t size = ::pread(file.get(), text.data(), length, begin);
-    text.resize(size > 0 ? size : 0);
+    if (size < 0) return std::nullopt;
+    text.resize(size);
     return text;
 }
 
@@ -104,26 +110,29 @@ std::optional<std::string> LogTailer::take_line() {
     return std::nullopt;
 }
 
+// Reads on, unless the text before has changed.
 bool LogTailer::read_more() {
-    const std::size_t kept = buffer_.size();
-    buffer_.resize(kept + chunk_size);
-    const ssize_t size = ::pread(file_.get(), buffer_.data() + kept, chunk_size, position_);
+    const std::size_t known = last_text_.size();
+    const auto text = read_text(file_, position_ - known, known + chunk_size);
     const int error = errno;
-    buffer_.resize(kept + (size > 0 ? size : 0));
-    if (size > 0) {
-        position_ += size;
-        last_text_.append(buffer_, kept);
-        if (last_text_.size() > 2 * previous_text_size) last_text_.erase(0, previous_text_size);
-        if (first_text_.size() < compared_size) first_text_ = read_text(file_, 0, compared_size);
-    }
-    const bool failed_before = std::exchange(is_failing_, size < 0);
+    const bool failed_before = std::exchange(is_failing_, !text);
     if (is_failing_) {
         if (!failed_before) {
             log::warn("Error reading log file — will retry", {{"error", system_error_text(error)}});
         }
         renew_descriptor();
+        return false;
     }
-    return size > 0;
+    if (text->size() <= known || !text->starts_with(last_text_)) return false;
+    buffer_.append(*text, known);
+    position_ += text->size() - known;
+    last_text_ = text->substr(text->size() - std::min(text->size(), compared_size));
+    copied_size_ = 0;
+    polls_after_copy_ = 0;
+    if (first_text_.size() < compared_size) {
+        first_text_ = read_text(file_, 0, compared_size).value_or("");
+    }
+    return true;
 }
 
 // After an outage of a network file system, an open descriptor stays unusable.
@@ -137,47 +146,67 @@ bool LogTailer::is_followed(const struct stat& status) const {
     return status.st_dev == device_ && status.st_ino == inode_;
 }
 
-// The same file has become shorter. A copy that is still being written has nothing new, but an
-// editor may have saved an older text, which new lines follow.
-bool LogTailer::follow_older_text() {
-    const std::uint64_t begin = position_ - last_text_.size();
-    const std::string text = read_text(file_, begin, last_text_.size());
-    const std::size_t known = std::ranges::mismatch(text, last_text_).in1 - text.begin();
-    if (known == text.size()) return false;
-    last_text_.resize(text.substr(0, known).rfind('\n') + 1);  // npos + 1 is 0
-    position_ = begin + last_text_.size();
-    buffer_.clear();
-    skips_line_ = false;
-    return true;
+// Where the text that was read last ends in an edited or shortened log.
+std::optional<std::uint64_t> LogTailer::end_of_last_text(std::uint64_t size) const {
+    if (last_text_.size() < compared_size) return std::nullopt;  // too little to find it elsewhere
+    const std::uint64_t begin = size - std::min(size, std::uint64_t{previous_text_size});
+    const std::string end = read_text(file_, begin, previous_text_size).value_or("");
+    const std::size_t found = end.rfind(last_text_);
+    if (found == end.npos) return std::nullopt;
+    return begin + found + last_text_.size();
 }
 
-// Called at the end of the file. Reopens the log if it was replaced or truncated, and returns
-// whether there may be more to read. Downloads and editors write a copy of the log, which is
-// followed from the same position: from its start, every command in it would be repeated.
+// Called at each poll while the file has another text than the one read last.
+bool LogTailer::is_being_copied(std::uint64_t size, bool is_old_log) {
+    // Where the game writes whole lines, a part of one belongs to a copy.
+    const auto is_partial = [&](std::uint64_t end) {
+        return last_text_.ends_with('\n') && read_text(file_, end - 1, 1) != "\n";
+    };
+    polls_after_copy_ = size == copied_size_ ? 0 : polls_after_copy_ + 1;
+    if (size < copied_size_ || size > copied_size_ + written_per_poll * polls_after_copy_ ||
+        (is_old_log && (copied_size_ == 0 || is_partial(copied_size_)))) {
+        copied_size_ = size;
+        polls_after_copy_ = 0;
+        return true;
+    }
+    return is_old_log && (polls_after_copy_ < min_polls_after_copy || is_partial(size));
+}
+
+// Called when nothing follows the text that was read last. Returns whether there may be more to
+// read in another file, or in another text of the same file.
 bool LogTailer::follow_replacement() {
     struct stat status{};
-    if (::stat(path_.c_str(), &status) != 0) return false;
+    // Rotation creates the new file before the game server closes the old one.
+    if (::stat(path_.c_str(), &status) != 0 || status.st_size == 0) return false;
     const std::uint64_t size = status.st_size;
-    const bool same_file = is_followed(status);
-    if (same_file && size >= position_) return false;
-    if (!same_file) {
-        // Rotation creates the new file before the game server closes the old one.
-        if (size == 0) return false;
+    const bool is_new_file = !is_followed(status);
+    if (is_new_file) {
         if (read_more()) return true;
+        if (!open_file()) return false;
     }
-    const Descriptor file(::open(path_.c_str(), O_RDONLY | O_CLOEXEC));
-    const std::string start = read_text(file, 0, first_text_.size());
-    if (same_file && first_text_.starts_with(start)) return follow_older_text();
-    if (start == first_text_) return open_file();
+    const std::size_t length = last_text_.size();
+    if (length > 0 && read_text(file_, position_ - length, length) == last_text_)
+        return is_new_file;
+
+    const auto start = read_text(file_, 0, compared_size);
+    if (!start) return false;
+    // A copy, an edited log or an older one. Read from its start, every command in it would be
+    // repeated.
+    const bool is_old_log = first_text_.starts_with(*start);
+    if (is_being_copied(size, is_old_log)) return false;
+    first_text_ = *start;
+    if (const auto end = end_of_last_text(size)) {
+        position_ = *end;
+        return true;
+    }
     log::warn("Log file truncated/rotated — reopening",
               {{"old_pos", position_}, {"new_size", size}});
-    if (!open_file()) return false;
-    position_ = 0;
-    first_text_.clear();
-    last_text_.clear();
+    position_ = is_old_log ? copied_size_ : 0;
+    const std::size_t known = std::min(position_, std::uint64_t{compared_size});
+    last_text_ = read_text(file_, position_ - known, known).value_or("");
     buffer_.clear();
     consumed_ = 0;
-    skips_line_ = false;
+    skips_line_ = !last_text_.empty() && !last_text_.ends_with('\n');
     log::info("Log file re-opened after rotation", {{"path", path_.string()}});
     return true;
 }

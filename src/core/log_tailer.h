@@ -14,8 +14,8 @@
 
 namespace qv {
 
-// Follows a log file from its end and returns each appended line once, also when the file is
-// replaced by a copy of itself. Detects truncation and rotation; a rotated file is read to its end
+// Follows a log file from its end and returns each appended line once, also when a copy or an
+// edited or older text replaces it. A new log is read from its start, a rotated one to its end
 // first. Not thread-safe.
 class LogTailer {
 public:
@@ -36,7 +36,8 @@ private:
     std::optional<std::string> take_line();
     bool read_more();
     bool follow_replacement();
-    bool follow_older_text();
+    std::optional<std::uint64_t> end_of_last_text(std::uint64_t size) const;
+    bool is_being_copied(std::uint64_t size, bool is_old_log);
     bool open_file();
     void renew_descriptor();
     bool is_followed(const struct stat& status) const;
@@ -47,10 +48,12 @@ private:
     Descriptor file_;
     dev_t device_ = 0;
     ino_t inode_ = 0;
-    std::uint64_t position_ = 0;  // file offset of the next read
-    bool is_failing_ = false;     // the last read failed
-    std::string first_text_;      // the start of the file, by which a copy of it is recognized
-    std::string last_text_;       // what was read last, at most 2 MB
+    std::uint64_t position_ = 0;     // file offset of the next read
+    bool is_failing_ = false;        // the last read failed
+    std::string first_text_;         // the start of the file
+    std::string last_text_;          // what was read last, up to the position
+    std::uint64_t copied_size_ = 0;  // what was copied of another text, which the game continues
+    unsigned polls_after_copy_ = 0;
 
     std::string buffer_;        // bytes read from the file
     std::size_t consumed_ = 0;  // bytes of the buffer already returned

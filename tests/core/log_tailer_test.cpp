@@ -32,11 +32,20 @@ struct LogTail : testing::Test {
     void replace(std::string_view text) { std::ofstream(log, std::ios::trunc) << text; }
 
     // The lines that are available without waiting.
-    std::vector<std::string> lines() {
+    std::vector<std::string> lines() { return lines(tailer); }
+    static std::vector<std::string> lines(LogTailer& tailer) {
         std::stop_source stopped;
         stopped.request_stop();
         std::vector<std::string> found;
         while (auto line = tailer.next_line(stopped.get_token())) found.push_back(*line);
+        return found;
+    }
+    // The lines that are available once a copy counts as complete.
+    static std::vector<std::string> settled_lines(LogTailer& tailer) {
+        std::vector<std::string> found;
+        for (int poll = 0; poll < 40; ++poll) {
+            for (std::string& line : lines(tailer)) found.push_back(std::move(line));
+        }
         return found;
     }
 };
@@ -94,21 +103,31 @@ TEST_F(LogTail, repeats_nothing_from_a_copy_of_the_log) {
     append("half\nhalf\nnew\n");
     EXPECT_THAT(lines(), ElementsAre("new"));
 
-    EXPECT_THAT(rename_over("0:00 InitGame\n" + begin + "\n!restart\n"),
-                ElementsAre("0:00 InitGame", begin, "!restart"));
+    rename_over("0:00 InitGame\n" + begin + "\n!restart\n");
+    EXPECT_THAT(settled_lines(tailer), ElementsAre("0:00 InitGame", begin, "!restart"));
 }
 
-TEST_F(LogTail, hears_what_follows_an_older_text_that_an_editor_saved) {
+TEST_F(LogTail, repeats_nothing_from_an_edited_log_and_hears_what_follows) {
     std::string text;
-    for (int i = 0; i < 1000; ++i) text += "12:34 say: 0 Ann: line " + std::to_string(i) + "\n";
-    append(text);
-    tailer.start();
-    append("written while the editor is open\nand this\n");
-    lines();
-    replace(text);
-    EXPECT_THAT(lines(), IsEmpty());
-    append("!help\n");
-    EXPECT_THAT(lines(), ElementsAre("!help"));
+    for (int i = 0; i < 100'000; ++i) text += "12:34 say: 0 Ann: line " + std::to_string(i) + "\n";
+    const std::size_t second_line = text.find('\n') + 1;
+    const std::pair<const char*, std::string> edits[] = {
+        {"the first line removed", text.substr(second_line)},
+        {"the last lines", text.substr(text.size() - 50'000)},
+        {"the last line removed", text.substr(0, text.rfind('\n', text.size() - 2) + 1)},
+        {"a much older text", text.substr(0, text.find("2000\n") + 5)},
+        {"a copy that stopped", text.substr(0, 50'000)},
+    };
+    for (const auto& [name, edited] : edits) {
+        replace(text);
+        LogTailer follower(log, 2ms);
+        follower.start();
+        replace(edited);
+        EXPECT_THAT(settled_lines(follower), IsEmpty()) << name;
+        if (!edited.ends_with('\n')) replace(text);
+        append("!help\n");
+        EXPECT_THAT(settled_lines(follower), ElementsAre("!help")) << name;
+    }
 }
 
 TEST_F(LogTail, starts_over_after_a_truncation) {
@@ -118,6 +137,8 @@ TEST_F(LogTail, starts_over_after_a_truncation) {
     EXPECT_THAT(lines(), ElementsAre("one"));
     replace("two\n");
     EXPECT_THAT(lines(), ElementsAre("two"));
+    replace("a line that is longer than the whole old text\nthree\n");
+    EXPECT_THAT(lines(), ElementsAre("a line that is longer than the whole old text", "three"));
 }
 
 TEST_F(LogTail, misses_and_repeats_nothing_while_the_log_is_written_and_rotated) {

@@ -40,6 +40,7 @@ MapConfig Storage::ensure_map_config(std::string_view map_name) {
         MapConfig config;
         config.map_name = map_name;
         config.source = "auto";
+        const StockMap* map = stock_map(map_name);
         const auto settings =
             db.one<MapConfigDefault>(select<MapConfigDefault>("WHERE map_name = ?"), map_name);
         if (settings) {
@@ -47,7 +48,11 @@ MapConfig Storage::ensure_map_config(std::string_view map_name) {
             config.supported_gametypes = settings->supported_gametypes;
             if (settings->default_gametype != "")
                 config.default_gametype = settings->default_gametype;
-        } else if (const StockMap* map = stock_map(map_name)) {
+            // Unlike the built-in game types, these are somebody's choice.
+            if (!map || config.gametype != map->gametype ||
+                config.supported_gametypes != map->supported_gametypes)
+                config.source = "default_seed";
+        } else if (map) {
             config.gametype = map->gametype;
             config.supported_gametypes = map->supported_gametypes;
             config.default_gametype = map->gametype;

@@ -339,18 +339,20 @@ TEST(Mapconfig, changes_the_game_type_only_when_needed) {
         std::optional<std::string> default_type;
         std::optional<std::string> running;
         std::vector<std::string> commands;
+        const char* source = "user";
     };
     const Case cases[] = {
         {" ", "7", "4", {"g_gametype 3"}},   {"4,,7 ", "0", " 7", {}},
         {"4,7", "0", "5", {"g_gametype 0"}}, {"4,7", "0", {}, {"g_gametype 0"}},
         {"4,7", "", "5", {"g_gametype 3"}},  {"4,7", {}, "5", {"g_gametype 3"}},
-        {", ,", "0", "", {"g_gametype 0"}},
+        {", ,", "0", "", {"g_gametype 0"}},  {"4,7", "0", "11", {}, "auto"},
     };
     for (const Case& c : cases) {
         MapConfig config;
         config.gametype = "3";
         config.supported_gametypes = c.supported;
         config.default_gametype = c.default_type;
+        config.source = c.source;
         EXPECT_EQ(mapconfig::build_commands(config, c.running), c.commands)
             << c.supported << " running " << c.running.value_or("nothing");
     }

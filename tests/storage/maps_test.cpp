@@ -80,11 +80,12 @@ TEST_P(EveryStore, makes_the_settings_of_a_new_map_from_its_default) {
         const char* gametype;
         const char* supported;
         std::optional<std::string> preferred;
+        const char* source = "auto";
     };
     const std::vector<Case> cases{
-        {"ut4_abbey", "7", "0,3,4,7,8", "7"},  // from the seeded default
-        {"ut4_casa", "4", "4", {}},            // from the changed default
-        {"ut4_jumpents", "9", "9", "9"},       // without a default
+        {"ut4_abbey", "7", "0,3,4,7,8", "7"},        // from the seeded default
+        {"ut4_casa", "4", "4", {}, "default_seed"},  // from the changed default
+        {"ut4_jumpents", "9", "9", "9"},             // without a default
         {"UT4_ABBEY", "", "", {}},
     };
     for (const Case& c : cases) {
@@ -92,7 +93,7 @@ TEST_P(EveryStore, makes_the_settings_of_a_new_map_from_its_default) {
         EXPECT_EQ(config.gametype, c.gametype) << c.map;
         EXPECT_EQ(config.supported_gametypes, c.supported) << c.map;
         EXPECT_EQ(config.default_gametype, c.preferred) << c.map;
-        EXPECT_EQ(config.source, "auto");
+        EXPECT_EQ(config.source, c.source) << c.map;
         EXPECT_FALSE(config.timelimit);
         EXPECT_EQ(store->ensure_map_config(c.map).id, config.id);
     }

@@ -91,6 +91,19 @@ test('settings of a map are created, changed and deleted', async (t) => {
   assert.equal(await storedConfig('ut4_moon'), undefined);
 });
 
+test('a game type that nobody has chosen is neither shown nor saved', async (t) => {
+  const automatic = { gametype: '3', supported_gametypes: '0,3,4', source: 'auto' };
+  await fixture.bot.api('POST', '/map-configs', { map_name: 'ut4_swim', ...automatic });
+  const page = await fixture.open(t, '/maps/settings');
+  await see(row(page, 'ut4_swim'), 'Unchanged');
+  await link(page, 'ut4_swim').click();
+  await field(page, 'Time limit (minutes)').fill('20');
+  await button(page, 'Save').click();
+  await see(page, 'They apply when the map starts.');
+  const { gametype, supported_gametypes, timelimit } = await storedConfig('ut4_swim');
+  assert.deepEqual([gametype, supported_gametypes, timelimit], ['', '', 20]);
+});
+
 test('a default replaces edited settings only when asked to', async (t) => {
   await fixture.bot.api('POST', '/map-configs', { map_name: 'ut4_kingdom', timelimit: 5 });
   const page = await fixture.open(t, '/maps/defaults');

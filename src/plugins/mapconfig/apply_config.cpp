@@ -18,6 +18,7 @@ namespace {
 
 // The game type to set; empty when the current one can stay.
 std::string target_gametype(const MapConfig& config, const std::optional<std::string>& running) {
+    if (config.source == "auto") return "";  // nobody has chosen it
     if (trim(config.supported_gametypes).empty()) return config.gametype;
     const auto is_running = [&](std::string_view supported) {
         return running && !trim(supported).empty() && trim(supported) == trim(*running);

@@ -122,6 +122,10 @@ TEST_F(Requests, fail_when_the_game_server_is_silent) {
     parts_.server.ignore();
     EXPECT_THAT(error(request::ListMaps{}), StartsWith("RCON fdir failed: "));
     EXPECT_THAT(error(request::GetCvar{"g_gear"}), StartsWith("RCON read failed: "));
+    MapConfig config;
+    config.map_name = "ut4_casa";
+    config.timelimit = 20;
+    parts_.storage->save_map_config(config);
     EXPECT_THAT(error(request::ApplyMapConfig{"ut4_casa"}), StartsWith("Failed to apply"));
 }
 

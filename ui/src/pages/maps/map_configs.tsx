@@ -17,9 +17,16 @@ import {
   emptySettings,
 } from './map_settings';
 
+// The bot does not set a game type that nobody has chosen.
+function withChosenGameType(config: MapConfig): MapConfig {
+  return config.source === 'auto' ? { ...config, gametype: '', supported_gametypes: '' } : config;
+}
+
 function useMapConfigs() {
   // Keyed by role: a list without the console commands must not reach an administrator's form.
-  return useServerQuery(['map-configs', useIsAdmin()], (source) => source.mapConfigs());
+  return useServerQuery(['map-configs', useIsAdmin()], async (source) =>
+    (await source.mapConfigs()).map(withChosenGameType),
+  );
 }
 
 export function MapConfigs() {

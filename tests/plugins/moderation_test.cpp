@@ -215,6 +215,19 @@ TEST(Afk, leaves_players_who_take_part_in_the_game) {
     }
 }
 
+TEST(Afk, ignores_game_types_without_logged_kills) {
+    for (const char* type : {"9", "10"}) {
+        BotGame game{{{.name = "afk", .settings = Json{{"min_players", 1}}}}};
+        game.join(1, {.name = "Rico", .team = Team::Red});
+        game.say(1, "hello");
+        game.pass(601s);
+        for (const char* running : {type, "4"}) {
+            game.state.change([&](Game& state) { state.game_type = running; });
+            EXPECT_THAT(start_round(game), IsEmpty()) << type << ", now " << running;
+        }
+    }
+}
+
 TEST(Makeroom, kicks_one_player_for_an_admin) {
     BotGame game{{{.name = "makeroom", .settings = Json{{"max_players", 5}}}}};
     game.join(1, "Regular", level::regular);

@@ -30,6 +30,9 @@ void AfkPlugin::refresh_activity(const Event& event, const BotContext& bot) {
 }
 
 void AfkPlugin::remove_idle(const Event& event, const BotContext& bot) {
+    // The game logs no kills in jump mode and freeze tag.
+    const std::optional<std::string> game_type = bot.game.get().game_type;
+    if (game_type == "9" || game_type == "10") return last_active_.clear();
     if (bot.clients.count() < settings().min_players) return;
     for (const Client& player : bot.clients.get_all()) {
         const std::int64_t* last = last_active_.find(visit_of(player));

@@ -19,9 +19,11 @@ apt_get() {
     [ -z "$errors" ] || echo "$errors" >&2
 }
 
-# Only apt knows which packages provide others. Without sources, it sees installed ones only.
-if apt-get -s -o Dir::Etc::SourceList=/dev/null -o Dir::Etc::SourceParts=/dev/null \
-    satisfy "$@" &>/dev/null; then exit 0; fi
+# Only apt knows which packages provide others. Without sources, it sees installed ones only, and
+# lists those that an interrupted installation has not configured.
+if plan=$(apt-get -s -o Dir::Etc::SourceList=/dev/null -o Dir::Etc::SourceParts=/dev/null \
+    satisfy "$@" 2>/dev/null) &&
+    ! grep -qFf <(printf 'Conf %s \n' "${@%% *}") <<<"$plan"; then exit 0; fi
 if [ "$(id -u)" -ne 0 ]; then
     command -v sudo >/dev/null &&
         exec sudo -p "== Installing packages needs root. Password for %p: " "$0" "$@"
@@ -30,5 +32,4 @@ if [ "$(id -u)" -ne 0 ]; then
 fi
 echo "== Installing packages"
 apt_get update
-apt_get check # satisfy removes packages whose dependencies are not installable
-apt_get satisfy -y --no-install-recommends "$@"
+apt_get satisfy -y --no-remove --no-install-recommends "$@"

@@ -305,12 +305,16 @@ TEST_F(HostScripts, wait_for_each_lock_of_apt) {
     EXPECT_EQ(result.status, 0) << result.errors;
     EXPECT_EQ(shell("dpkg-query -W ca-certificates"), "ca-certificates\t1");
 
+    shell("dpkg --unpack /srv/apt/a.deb");  // as after an interrupted installation
+    install("standalone");
+    EXPECT_EQ(shell("dpkg-query -Wf '${db:Status-Status}' ca-certificates"), "installed");
+
     // To repair the owner's package, apt would remove it.
     shell(R"sh(
         dpkg --remove ca-certificates; cd /tmp/package
         sed -i 's/^Package:.*/Package: tool\nDepends: absent/' DEBIAN/control
         dpkg-deb --build . ../tool.deb; dpkg --install ../tool.deb || true)sh");
-    expect_refusal("standalone", "Unmet dependencies");
+    expect_refusal("standalone", "need to be removed");
     shell("dpkg --remove tool");
 
     shell(": >/etc/apt/sources.list");

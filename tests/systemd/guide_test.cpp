@@ -251,6 +251,7 @@ TEST_F(OperatingGuide, backs_up_and_restores_a_busy_bot) {
 
     // The paragraph's last line, which takes effect, names a hub's bot.
     const std::string service = "cd /root" + replace_all(commands("unit=qv-client@"), "SLUG", "a");
+    replace_file(file(hub_bot + "/backup.db"), "left behind by an interrupted backup");
     for (int i = 0; i < 26; ++i) {
         shell(service + commands(".backup") + "tar -xf $unit.tar backup.db");
         EXPECT_EQ(query("/root/backup.db", "PRAGMA integrity_check"), "ok");

@@ -16,13 +16,23 @@ sql::Column name_column(const Client& client) {
     return {"name", client.name, sql::Existing::Replace, "COALESCE(NULLIF(?, ''), name)"};
 }
 
-// Matches names ignoring colour codes: "rico" finds "^1Ri^7co". Binds the pattern twice.
-std::string name_like(std::string_view column) {
+std::string without_colors(std::string_view column) {
     std::string plain(column);
     for (char color = '0'; color <= '9'; ++color) {
         plain = fmt::format("REPLACE({}, '^{}', '')", plain, color);
     }
-    return fmt::format("(LOWER({}) LIKE LOWER(?) OR LOWER({}) LIKE LOWER(?))", column, plain);
+    return plain;
+}
+
+// Matches names ignoring colour codes: "rico" finds "^1Ri^7co". Binds the pattern twice.
+std::string name_like(std::string_view column) {
+    return fmt::format("(LOWER({}) LIKE LOWER(?) OR LOWER({}) LIKE LOWER(?))", column,
+                       without_colors(column));
+}
+
+// The shortest names first, so that the limit never cuts off a player with exactly that name.
+std::string shortest_50() {
+    return fmt::format("ORDER BY LENGTH({}), id LIMIT 50", without_colors("name"));
 }
 
 // The smallest group bits that give at least this level; nullopt if there are none.
@@ -48,24 +58,26 @@ std::optional<Client> Storage::get_client_by_guid(std::string_view guid) {
 std::vector<Client> Storage::find_clients(std::string_view query) {
     const std::string pattern = like_pattern(query);
     return database_.all<Client>(
-        select<Client>(
-            fmt::format("WHERE {} OR LOWER(guid) LIKE LOWER(?) LIMIT 50", name_like("name"))),
+        select<Client>(fmt::format("WHERE {} OR LOWER(guid) LIKE LOWER(?) {}", name_like("name"),
+                                   shortest_50())),
         pattern, pattern, pattern);
 }
 
 std::vector<Client> Storage::find_clients_by_name_or_whole_guid(std::string_view query) {
     const std::string pattern = like_pattern(query);
-    return database_.all<Client>(
-        select<Client>(
-            fmt::format("WHERE {} OR LOWER(guid) = LOWER(?) LIMIT 50", name_like("name"))),
-        pattern, pattern, query);
+    return database_.all<Client>(select<Client>(fmt::format("WHERE {} OR LOWER(guid) = LOWER(?) {}",
+                                                            name_like("name"), shortest_50())),
+                                 pattern, pattern, query);
 }
 
 std::vector<Client> Storage::find_clients_by_alias(std::string_view query) {
     const std::string pattern = like_pattern(query);
+    // "+" keeps SQLite from reading the whole table by an index, which takes twice as long.
     return database_.all<Client>(
-        select<Client>(fmt::format("WHERE id IN (SELECT client_id FROM aliases WHERE {}) LIMIT 50",
-                                   name_like("alias"))),
+        select<Client>(fmt::format(
+            "JOIN (SELECT client_id, MIN(LENGTH({})) AS length FROM aliases WHERE {} "
+            "GROUP BY +client_id) AS matches ON client_id = id ORDER BY length, id LIMIT 50",
+            without_colors("alias"), name_like("alias"))),
         pattern, pattern);
 }
 

@@ -98,7 +98,7 @@ public:
     // Players
     std::optional<Client> get_client(Id id);
     std::optional<Client> get_client_by_guid(std::string_view guid);
-    std::vector<Client> find_clients(std::string_view query);  // at most 50
+    std::vector<Client> find_clients(std::string_view query);  // the 50 shortest names
     // As find_clients(), but a GUID matches only as a whole.
     std::vector<Client> find_clients_by_name_or_whole_guid(std::string_view query);
     std::vector<Client> find_clients_by_alias(std::string_view query);  // at most 50

@@ -192,6 +192,19 @@ TEST_P(EveryStore, finds_players_by_name_guid_and_earlier_name) {
     EXPECT_THAT(store->find_clients_by_alias("Bert"), IsEmpty());
 }
 
+TEST_P(EveryStore, finds_an_exact_name_among_many_longer_ones) {
+    for (int i = 0; i < 51; ++i) {
+        store->save_alias(add_player("joe" + std::to_string(i)), "max" + std::to_string(i));
+    }
+    store->save_alias(add_player("^1J^2o^3e"), "^4M^5a^6x");
+    for (const auto& found :
+         {store->find_clients("joe"), store->find_clients_by_name_or_whole_guid("joe"),
+          store->find_clients_by_alias("max")}) {
+        ASSERT_THAT(found, SizeIs(50));
+        EXPECT_EQ(found.front().name, "^1J^2o^3e");
+    }
+}
+
 TEST_P(EveryStore, counts_the_uses_of_a_name) {
     const auto id = add_player("now");
     for (const char* name : {"once", "twice", "Twice", "twice"}) store->save_alias(id, name);

@@ -309,12 +309,34 @@ TEST_F(MapRestart, happens_once_until_another_map_is_loaded) {
     game.play([](GameServer&) {});
     ASSERT_TRUE(game.server.wait_for("done ut4_swim"));
     EXPECT_EQ(restarts(), 1u);
+    ASSERT_TRUE(game.server.wait_for("map_restart 0")) << "ends the map's game type";
 
     game.server.set_cvar("g_gametype", "7");
     store("ut4_moon", "7", "SET g_gametype \"8\"");
     load("ut4_moon");
     ASSERT_TRUE(game.server.wait_for("map_restart 0"));
     EXPECT_EQ(game.server.cvar("g_gametype"), "8");
+}
+
+TEST_F(MapRestart, ends_a_game_type_that_was_set_for_earlier_maps_only) {
+    game.server.set_cvar("g_gametype", "7");
+    store("ut4_jumpents", "9");
+    store("ut4_swim", "3");
+    store("ut4_casa", "");
+    const auto play = [&](const char* map, const char* gametype) {
+        load(map);
+        EXPECT_TRUE(test::eventually([&] { return game.server.cvar("g_gametype") == gametype; }))
+            << map;
+    };
+    play("ut4_jumpents", "9");
+    play("ut4_swim", "3");
+    play("ut4_casa", "7");
+    play("ut4_jumpents", "9");
+    for (const char* gametype : {"4", "9"}) {
+        game.server.set_cvar("g_gametype", gametype);  // as if an admin had changed it
+        play("ut4_casa", gametype);
+    }
+    EXPECT_EQ(game.server.commands("g_gametype 7").size(), 1u);
 }
 
 TEST_F(MapRestart, needs_a_known_change_of_the_game_type) {

@@ -17,15 +17,17 @@ namespace qv::mapconfig {
 namespace {
 
 // The game type to set; empty when the current one can stay.
-std::string target_gametype(const MapConfig& config, const std::optional<std::string>& running) {
-    if (config.source == "auto") return "";  // nobody has chosen it
-    if (trim(config.supported_gametypes).empty()) return config.gametype;
+std::string target_gametype(const MapConfig& config, const std::optional<std::string>& running,
+                            const std::string& replaced) {
+    if (config.source == "auto") return replaced;  // nobody has chosen one for this map
     const auto is_running = [&](std::string_view supported) {
         return running && !trim(supported).empty() && trim(supported) == trim(*running);
     };
     if (std::ranges::any_of(split(config.supported_gametypes, ','), is_running)) return "";
-    const std::string default_type = config.default_gametype.value_or("");
-    return default_type.empty() ? config.gametype : default_type;
+    const std::string default_type =
+        trim(config.supported_gametypes).empty() ? "" : config.default_gametype.value_or("");
+    const std::string& chosen = default_type.empty() ? config.gametype : default_type;
+    return chosen.empty() ? replaced : chosen;
 }
 
 std::optional<std::string> running_gametype(const BotContext& bot) {
@@ -60,7 +62,8 @@ bool send(const BotContext& bot, const std::string& map, const std::string& comm
 }  // namespace
 
 std::vector<std::string> build_commands(const MapConfig& config,
-                                        const std::optional<std::string>& running_gametype) {
+                                        const std::optional<std::string>& running_gametype,
+                                        const std::string& replaced_gametype) {
     std::vector<std::string> commands;
     const auto set_text = [&](std::string_view variable, const std::string& value) {
         if (!value.empty()) commands.push_back(fmt::format("{} {}", variable, value));
@@ -68,7 +71,7 @@ std::vector<std::string> build_commands(const MapConfig& config,
     const auto set = [&](std::string_view variable, std::optional<std::int32_t> value) {
         if (value) commands.push_back(fmt::format("{} {}", variable, *value));
     };
-    set_text("g_gametype", target_gametype(config, running_gametype));
+    set_text("g_gametype", target_gametype(config, running_gametype, replaced_gametype));
     set("capturelimit", config.capturelimit);
     set("timelimit", config.timelimit);
     set("fraglimit", config.fraglimit);
@@ -92,21 +95,29 @@ std::vector<std::string> build_commands(const MapConfig& config,
     return commands;
 }
 
-ApplyResult apply_config(const BotContext& bot, const MapConfig& config,
+ApplyResult apply_config(const BotContext& bot, const MapConfig& config, ReplacedGametype& replaced,
                          const std::stop_token& stop) {
     const std::optional<std::string> running = running_gametype(bot);
-    const auto commands = build_commands(config, running);
+    if (running && *running != replaced.by) replaced = {};  // somebody else has changed it
+    const auto commands = build_commands(config, running, replaced.type);
     log::info("Applying per-map configuration",
               {{"map", config.map_name}, {"commands", commands.size()}});
     if (!config.startmessage.empty()) bot.queued(Priority::normal).say(config.startmessage);
     ApplyResult result{.accepted = commands.empty()};
+    std::string next;
     for (const std::string& command : commands) {
         if (stop.stop_requested()) break;
         if (!send(bot, config.map_name, command)) continue;
         result.accepted = true;
         if (const auto gametype = gametype_set_by(command); gametype && running) {
             result.changes_gametype = *gametype != trim(*running);
+            next = *gametype;
         }
+    }
+    if (result.changes_gametype) {
+        if (replaced.type.empty()) replaced.type = *running;
+        replaced.by = next;
+        if (replaced.type == next) replaced = {};
     }
     return result;
 }

@@ -5,6 +5,7 @@
 #include <stop_token>
 #include <string>
 
+#include "plugins/mapconfig/apply_config.h"
 #include "plugins/support/background.h"
 #include "plugins/support/built_in_plugin.h"
 
@@ -23,7 +24,9 @@ private:
                    const std::stop_token& stop);
 
     std::atomic<std::uint64_t> map_starts_ = 0;  // tells a job whether its map is still running
-    std::string restarted_map_;  // empty once another map has started; only the jobs use it
+    // Only the jobs use these.
+    std::string restarted_map_;  // empty once another map has started
+    mapconfig::ReplacedGametype replaced_gametype_;
     Background background_{info().name};
 };
 

@@ -115,7 +115,7 @@ export function MapSettingsFields({ newName }: { newName?: string[] }) {
         <SelectField
           name="gametype"
           label="Game type"
-          hint="Set when the map starts, unless the running game type is among the supported ones below. The map then restarts once, and later maps keep the game type."
+          hint="Set when the map starts, unless the running game type is among the supported ones below. The map then restarts once. Later maps without a game type return to the former one."
           options={[{ value: '', label: 'Unchanged' }, ...gameTypeOptions]}
         />
       </FieldGroup>

@@ -92,6 +92,9 @@ std::vector<Event> EventHandler::update_state(const Event& event) {
             remove_player(bot_, bot_.player_in_slot(cid));
         }
         if (is("EVT_CLIENT_AUTH") && text) on_account(cid, *text);
+        if (is("EVT_CLIENT_JOIN")) {
+            bot_.clients.update(cid, [](Client& player) { player.is_loading = false; });
+        }
         if (is("EVT_CLIENT_INFO_CHANGE")) {
             if (!event.origin.is_client_userinfo) {
                 return on_userinfo_changed(cid, read_userinfo(event));
@@ -114,7 +117,7 @@ void EventHandler::on_connect(const std::string& cid) {
     awaiting_userinfo_.insert(cid);
     if (!peek_()) std::this_thread::sleep_for(next_line_wait);
     const auto logged = peek_userinfo(cid);
-    if (logged && !logged->guid.empty()) return admit(*logged);
+    if (logged && !logged->guid.empty()) return admit(*logged, true);
     // Otherwise on_client_userinfo() admits the player.
     if (!bot_.clients.slots()->allows_dumpuser(bot_.player_in_slot(cid))) return;
     PlayerInfo info{.cid = cid};
@@ -123,7 +126,7 @@ void EventHandler::on_connect(const std::string& cid) {
     } catch (const std::exception& error) {
         log::error("Failed to dumpuser on connect", {{"cid", cid}, {"error", error.what()}});
     }
-    admit(info);
+    admit(info, true);
 }
 
 // The slot's ClientUserinfo line, if it is the next event.
@@ -135,13 +138,14 @@ std::optional<PlayerInfo> EventHandler::peek_userinfo(const std::string& cid) co
     return read_player_info(*next);
 }
 
-void EventHandler::admit(const PlayerInfo& info) {
+void EventHandler::admit(const PlayerInfo& info, bool is_loading) {
     // Two store writes for each player of a full server would delay commands at every map change.
     const auto known = bot_.clients.get_by_cid(info.cid);
     IdentifyOptions options = on_connect_options;
     options.saves_sighting = !known || !known->awaits_reconnect || !is_already_stored(*known, info);
     Client player = identify(bot_.storage, with_validated_account(info, known), options);
     player.log_position = log_position_;
+    player.is_loading = is_loading;
     // Plugins cannot judge a player of whom nothing is known. The poller asks again.
     const bool is_known = !player.guid.empty() || !player.name.empty();
     add_player(bot_, info.cid, std::move(player));
@@ -176,7 +180,7 @@ void EventHandler::on_client_userinfo(const PlayerInfo& logged) {
     const auto player = bot_.clients.get_by_cid(cid);
     const bool has_guid = player && !player->guid.empty();
     if (!player || (overrules(logged, *player) && (is_first || !has_guid))) {
-        admit(logged);
+        admit(logged, is_first);
     } else {
         bot_.clients.update(cid, [&](Client& live) {
             merge_changes(live, logged);

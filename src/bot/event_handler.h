@@ -41,7 +41,7 @@ private:
     std::vector<Event> on_userinfo_changed(const std::string& cid, const UserInfo& pairs);
 
     std::optional<PlayerInfo> peek_userinfo(const std::string& cid) const;
-    void admit(const PlayerInfo& info);
+    void admit(const PlayerInfo& info, bool is_loading);
     std::optional<Event> update_team(const std::string& cid, std::string_view value);
     std::optional<Event> update_name(const std::string& cid, const std::string& name);
 

@@ -152,7 +152,8 @@ void remove_player(const BotContext& bot, const Client& player) {
 }
 
 void save_last_visit(Storage& storage, const Client& player) {
-    if (player.id <= 0) return;
+    // Many clients connect twice within seconds: the first time is no visit.
+    if (player.id <= 0 || player.is_loading) return;
     Client visit;
     visit.id = player.id;
     visit.last_visit = now();
@@ -176,6 +177,7 @@ void refresh_record(Client& live, Client record) {
     record.serial = live.serial;
     record.log_position = std::max(record.log_position, live.log_position);
     record.awaits_reconnect = live.awaits_reconnect;
+    record.is_loading = live.is_loading;
     record.team = live.team;
     record.score = live.score;
     record.ping = live.ping;

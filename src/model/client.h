@@ -55,6 +55,7 @@ struct Client {
     std::uint64_t log_position = 0;  // of the game log at identification; see SlotTracker
     bool banned = false;             // about to be removed; their commands are ignored
     bool awaits_reconnect = false;   // has not reconnected since the map started
+    bool is_loading = false;         // connected, but not yet in the game; misses most messages
     Team team = Team::Unknown;
     std::int32_t score = 0;
     std::uint32_t ping = 0;

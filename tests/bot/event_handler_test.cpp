@@ -52,6 +52,10 @@ TEST_F(EventHandling, identifies_a_new_player_and_stores_him_once) {
 
     handle("EVT_CLIENT_DISCONNECT");
     EXPECT_EQ(clients.count(), 0U);
+    EXPECT_FALSE(storage->get_client(stored->id)->last_visit) << "he never entered the game";
+    for (const char* event : {"EVT_CLIENT_CONNECT", "EVT_CLIENT_JOIN", "EVT_CLIENT_DISCONNECT"}) {
+        handle(event);
+    }
     EXPECT_TRUE(storage->get_client(stored->id)->last_visit);
 
     server.rename(3, "Rico2");

@@ -19,6 +19,13 @@ using testing::MatchesRegex;
 
 TEST(Welcome, greets_new_and_returning_players_once) {
     BotGame game{{{.name = "welcome"}}};
+    // Many clients connect twice.
+    EXPECT_THAT(game.play([](GameServer& server) {
+        server.write_log("ClientConnect: 3");
+        server.write_log(R"(ClientUserinfo: 3 \ip\10.0.0.4:27960\name\Rico\cl_guid\GUID-Rico)");
+        server.write_log("ClientDisconnect: 3");
+    }),
+                IsEmpty());
     EXPECT_THAT(game.join(3, "Rico"),
                 ElementsAre("tell 3 ^7Welcome to the server, ^2Rico^7! Type ^3!help^7 for "
                             "commands."));

@@ -39,7 +39,7 @@ GeowelcomePlugin::GeowelcomePlugin()
            .description = "Greets players with their country, once you have set a GeoIP service",
            .after_plugins = {"welcome"}}),
       http_({.timeout = std::chrono::seconds(3), .size_limit = 64 * 1024}) {
-    on({"EVT_CLIENT_AUTH"}, &GeowelcomePlugin::look_up);
+    on({"EVT_CLIENT_AUTH", "EVT_CLIENT_JOIN"}, &GeowelcomePlugin::look_up);
 }
 
 void GeowelcomePlugin::on_startup() {
@@ -48,7 +48,7 @@ void GeowelcomePlugin::on_startup() {
 
 void GeowelcomePlugin::look_up(const Event& event, const BotContext& bot) {
     const auto player = player_in(bot, event.client_id);
-    if (!player || !player->ip || is_local(*player->ip)) return;
+    if (!player || player->is_loading || !player->ip || is_local(*player->ip)) return;
     if (!is_configured(settings().geoip_api_url)) return;
     if (std::exchange(is_looked_up_[visit_of(*player)], true)) return;
     if (player->banned) return;

@@ -14,7 +14,7 @@ WelcomePlugin::WelcomePlugin()
     : PluginWith("Welcome messages", {.name = "welcome",
                                       .description = "Greets new and returning players",
                                       .after_plugins = {"admin"}}) {
-    on({"EVT_CLIENT_AUTH"}, &WelcomePlugin::greet);
+    on({"EVT_CLIENT_AUTH", "EVT_CLIENT_JOIN"}, &WelcomePlugin::greet);
     on({"EVT_CLIENT_SAY", "EVT_CLIENT_TEAM_SAY"}, &WelcomePlugin::on_chat);
 }
 
@@ -30,7 +30,8 @@ std::string WelcomePlugin::format_message(std::string_view message, std::string_
 
 void WelcomePlugin::greet(const Event& event, const BotContext& bot) {
     const auto player = player_in(bot, event.client_id);
-    if (!player || std::exchange(is_welcomed_[visit_of(*player)], true)) return;
+    if (!player || player->is_loading) return;
+    if (std::exchange(is_welcomed_[visit_of(*player)], true)) return;
     if (player->banned) return;
     const log::Fields who = {{"client", *player->cid}, {"name", player->name}};
     if (!player->greeting.empty()) {

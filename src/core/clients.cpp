@@ -1,5 +1,7 @@
 #include "core/clients.h"
 
+#include <algorithm>
+#include <cstddef>
 #include <mutex>
 #include <utility>
 
@@ -7,6 +9,11 @@
 #include "model/level.h"
 
 namespace qv {
+namespace {
+
+constexpr std::size_t max_departures = 100;
+
+}  // namespace
 
 std::uint64_t Clients::connect(std::string_view cid, Client client) {
     std::unique_lock lock(mutex_);
@@ -28,21 +35,22 @@ std::optional<Client> Clients::disconnect_if(std::string_view cid,
     const auto player = players_.find(cid);
     if (player == players_.end() || !predicate(player->second)) return std::nullopt;
     slots_->set_serial(slot_number(cid).value_or(-1), 0);
-    departures_[player->first] = {player->second.name, std::chrono::steady_clock::now()};
+    departures_.push_front({player->first, player->second.name, std::chrono::steady_clock::now()});
+    if (departures_.size() > max_departures) departures_.pop_back();
     return std::move(players_.extract(player).mapped());
 }
 
 std::string Clients::previous_name(std::string_view cid) const {
     std::shared_lock lock(mutex_);
-    const auto departure = departures_.find(cid);
-    return departure == departures_.end() ? std::string() : departure->second.name;
+    const auto departure = std::ranges::find(departures_, cid, &Departure::cid);
+    return departure == departures_.end() ? std::string() : departure->name;
 }
 
 std::vector<std::string> Clients::names_left_within(std::chrono::seconds period) const {
     std::shared_lock lock(mutex_);
     const auto start = std::chrono::steady_clock::now() - period;
     std::vector<std::string> names;
-    for (const auto& [cid, departure] : departures_) {
+    for (const Departure& departure : departures_) {
         if (departure.time > start) names.push_back(departure.name);
     }
     return names;

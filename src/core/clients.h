@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -32,7 +33,7 @@ public:
                                         const std::function<bool(const Client&)>& predicate);
     // The name of the player who left the slot last; empty when nobody has.
     std::string previous_name(std::string_view cid) const;
-    // The names of the players who left less than `period` ago, at most one for each slot.
+    // The names of the players who left less than `period` ago, among the last 100.
     std::vector<std::string> names_left_within(std::chrono::seconds period) const;
 
     std::optional<Client> get_by_cid(std::string_view cid) const;
@@ -73,6 +74,7 @@ private:
     };
 
     struct Departure {
+        std::string cid;
         std::string name;
         std::chrono::steady_clock::time_point time;
     };
@@ -80,7 +82,7 @@ private:
     const std::shared_ptr<SlotTracker> slots_ = std::make_shared<SlotTracker>();
     mutable std::shared_mutex mutex_;
     std::map<std::string, Client, SlotOrder> players_;
-    std::map<std::string, Departure, SlotOrder> departures_;  // the latest of each slot
+    std::deque<Departure> departures_;  // newest first
     std::uint64_t last_serial_ = 0;
     FleetRights fleet_rights_;
     std::atomic<bool> is_in_fleet_ = false;

@@ -35,7 +35,8 @@ std::optional<Client> Clients::disconnect_if(std::string_view cid,
     const auto player = players_.find(cid);
     if (player == players_.end() || !predicate(player->second)) return std::nullopt;
     slots_->set_serial(slot_number(cid).value_or(-1), 0);
-    departures_.push_front({player->first, player->second.name, std::chrono::steady_clock::now()});
+    departures_.push_front({player->first, player->second.guid, player->second.name,
+                            std::chrono::steady_clock::now()});
     if (departures_.size() > max_departures) departures_.pop_back();
     return std::move(players_.extract(player).mapped());
 }
@@ -51,7 +52,10 @@ std::vector<std::string> Clients::names_left_within(std::chrono::seconds period)
     const auto start = std::chrono::steady_clock::now() - period;
     std::vector<std::string> names;
     for (const Departure& departure : departures_) {
-        if (departure.time > start) names.push_back(departure.name);
+        const bool has_returned = std::ranges::any_of(players_, [&](const auto& player) {
+            return !departure.guid.empty() && player.second.guid == departure.guid;
+        });
+        if (departure.time > start && !has_returned) names.push_back(departure.name);
     }
     return names;
 }

@@ -33,7 +33,8 @@ public:
                                         const std::function<bool(const Client&)>& predicate);
     // The name of the player who left the slot last; empty when nobody has.
     std::string previous_name(std::string_view cid) const;
-    // The names of the players who left less than `period` ago, among the last 100.
+    // The names of the players who left less than `period` ago, among the last 100, and have not
+    // returned.
     std::vector<std::string> names_left_within(std::chrono::seconds period) const;
 
     std::optional<Client> get_by_cid(std::string_view cid) const;
@@ -75,6 +76,7 @@ private:
 
     struct Departure {
         std::string cid;
+        std::string guid;
         std::string name;
         std::chrono::steady_clock::time_point time;
     };

@@ -169,12 +169,36 @@ TEST_F(ChatCommands, send_the_expected_commands) {
 TEST_F(ChatCommands, do_not_reach_another_player_when_the_named_one_has_just_left) {
     game.join(5, "Ricochet");
     game.leave(1);
+    game.join(1, "Zed");
+    game.leave(1);
     const auto say = [&](std::string_view line) { return say_as(level::senior_admin, line); };
     EXPECT_THAT(say("!ban RICO"), ElementsAre("tell 0 ^3RICO ^7has already left"));
     EXPECT_THAT(say("!seen rico"), ElementsAre(HasSubstr("Ri^7co ^7was last seen")));
     EXPECT_THAT(say("!slap ric"), ElementsAre("slap 5", "tell 0 ^7Slapped ^3Ricochet"));
     game.join(6, "^1Ri^7co");
     EXPECT_THAT(say("!ban rico"), Contains("clientkick 6"));
+    game.leave(2);
+    game.join(2, {.name = "[QV]Ana", .guid = "GUID-Ana"});
+    EXPECT_THAT(say("!slap ana"), ElementsAre(HasSubstr("Multiple matches"), HasSubstr("QV")))
+        << "Ana has returned under another name";
+}
+
+TEST_F(ChatCommands, do_not_take_a_longer_name_for_that_of_a_player_who_is_offline) {
+    game.storage->save_client(Client("GUID-Chi", "^3Chi"));
+    game.storage->save_client(Client("GUID-4", "4"));
+    for (const char* line : {"!putgroup chi mod", "!notice CHI rude", "!baninfo chi"}) {
+        EXPECT_THAT(say_as(level::super_admin, line),
+                    ElementsAre("tell 0 ^7Multiple matches for ^3" + std::string(words(line)[1]) +
+                                    "^7. Be more specific.",
+                                "tell 0 ^7[^24^7] Chief^7, ^2@6 ^7^3Chi^7"))
+            << line;
+    }
+    for (const char* line : {"!seen chie", "!seen 4", "!seen @5"}) {
+        EXPECT_THAT(say_as(level::super_admin, line), ElementsAre("tell 0 ^3Chief ^7is online"));
+    }
+    game.leave(4);
+    EXPECT_THAT(say_as(level::super_admin, "!putgroup 4 mod"),
+                ElementsAre("tell 0 ^7No player found matching ^34"));
 }
 
 TEST_F(ChatCommands, help_lists_exactly_what_a_level_may_use) {

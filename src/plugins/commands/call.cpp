@@ -106,11 +106,10 @@ Client Call::one_other_target() {
 
 Client Call::one_known_player() {
     const std::string_view query = word();
-    std::vector<Client> matches = find_connected(bot, query);
-    if (!matches.empty()) return only_match(std::move(matches), query);
-    Client stored = only_match(find_stored(bot, query), query);
+    Client known = only_match(find_known(bot, query), query);
+    if (known.cid) return known;
     // The player may be connected under another name, with rights that are not stored.
-    return bot.clients.get_by_id(stored.id).value_or(std::move(stored));
+    return bot.clients.get_by_id(known.id).value_or(std::move(known));
 }
 
 Client Call::one_known_target() {

@@ -15,7 +15,7 @@ namespace qv {
 namespace {
 
 constexpr std::size_t max_shown = 10;
-constexpr std::chrono::seconds recently_left{10};
+constexpr std::chrono::minutes recently_left{5};  // admins type late
 
 std::optional<std::int64_t> parse_database_id(std::string_view query) {
     if (!query.starts_with('@')) return std::nullopt;
@@ -77,6 +77,17 @@ std::vector<Client> find_stored(const BotContext& bot, std::string_view query) {
         }
     }
     return prefer_exact(std::move(players), part);
+}
+
+std::vector<Client> find_known(const BotContext& bot, std::string_view query) {
+    std::vector<Client> players = find_connected(bot, query);
+    if (slot_number(query)) return players;
+    if (players.empty() || parse_database_id(query)) return find_stored(bot, query);
+    if (is_same_name(players.front().display_name(), query)) return players;
+    for (Client& stored : bot.storage.find_clients_by_name_or_whole_guid(strip_colors(query))) {
+        if (is_same_name(stored.name, query)) players.push_back(std::move(stored));
+    }
+    return players;
 }
 
 Client only_match(std::vector<Client> found, std::string_view query) {

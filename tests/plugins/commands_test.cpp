@@ -362,6 +362,12 @@ TEST_F(ChatCommands, force_the_vote_that_is_running) {
         game.play([&](auto& server) { server.call_vote(3, c.vote); });
         EXPECT_EQ(say_as(level::admin, "!forcevote yes"), c.commands) << c.vote;
     }
+    game.join(2, "Ana");
+    game.play([](auto& server) { server.call_vote(3, "kick 2"); });
+    game.leave(2);
+    game.join(2, "Newcomer");
+    EXPECT_THAT(say_as(level::admin, "!forcevote yes"),
+                ElementsAre("veto", "tell 0 ^7That player has left"));
     game.play([](auto& server) { server.call_vote(3, "cyclemap"); });
     EXPECT_THAT(say_as(level::admin, "!forcevote no"),
                 ElementsAre("veto", "tell 0 ^7Vote cancelled"));

@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "model/client.h"
+
 namespace qv {
 
 // State shared by the plugins that implement chat commands.
@@ -13,6 +15,7 @@ struct CommandState {
     struct Vote {
         std::string command;  // as the player called it: "g_nextmap ut4_casa"
         std::chrono::steady_clock::time_point called;
+        std::vector<Client> players;  // who was connected then
     };
 
     std::vector<std::string> rules;

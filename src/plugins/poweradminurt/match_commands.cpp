@@ -20,8 +20,8 @@ constexpr auto vote_duration = std::chrono::seconds(30);
 constexpr std::uint32_t mute_all_seconds = 3600;  // seconds; a limit in case nobody unmutes
 
 // Applies a vote. Its text comes from a player, so only known commands are accepted.
-void apply_vote(Call& call, std::string_view vote) {
-    const auto typed = words(vote);
+void apply_vote(Call& call, const CommandState::Vote& vote) {
+    const auto typed = words(vote.command);
     const std::string name = typed.empty() ? "" : vote_type(typed[0]);
     std::string argument(typed.size() == 2 ? typed[1] : "");
     std::erase(argument, '"');
@@ -34,14 +34,16 @@ void apply_vote(Call& call, std::string_view vote) {
     } else if (name == "nextmap" && is_map_name(argument)) {
         call.bot.set_cvar("g_nextmap", argument);
     } else if (name == "kick" && slot_number(argument)) {
-        const std::optional<Client> player = call.bot.clients.get_by_cid(argument);
-        if (!player) throw RequestError("^7That player has left");
+        const auto player = std::ranges::find(vote.players, argument, &Client::cid);
+        if (player == vote.players.end() || !call.bot.clients.slots()->still_holds(*player)) {
+            throw RequestError("^7That player has left");
+        }
         call.check_may_act_on(*player);
         if (call.bot.kick(*player, "Voted off") != Delivery::cancelled) {
             call.store(PenaltyType::Kick, *player, "Voted off");
         }
     } else {
-        throw RequestError("^7The vote is cancelled: ^3{} ^7cannot be forced", vote);
+        throw RequestError("^7The vote is cancelled: ^3{} ^7cannot be forced", vote.command);
     }
 }
 
@@ -74,7 +76,7 @@ std::string forcevote(Call& call) {
         throw RequestError("^7No vote is running");
     }
     call.bot.execute("veto");
-    apply_vote(call, vote->command);
+    apply_vote(call, *vote);
     return fmt::format("^7Passed: ^3{}", vote->command);
 }
 

@@ -27,9 +27,9 @@ void PowerAdminUrtPlugin::on_startup() {
     log::info("PowerAdminUrt plugin started");
 }
 
-void PowerAdminUrtPlugin::remember_vote(const Event& event, const BotContext&) {
+void PowerAdminUrtPlugin::remember_vote(const Event& event, const BotContext& bot) {
     if (const std::string* vote = event.text()) {
-        state_->vote = {*vote, std::chrono::steady_clock::now()};
+        state_->vote = {*vote, std::chrono::steady_clock::now(), bot.clients.get_all()};
     }
 }
 

@@ -124,6 +124,15 @@ TEST_F(TeamKills, add_no_damage_to_that_of_their_hits) {
     }
 }
 
+TEST(TeamKillLimits, of_0_kick_nobody) {
+    BotGame game{{{.name = "tk", .settings = Json{{"max_team_kills", 0}, {"max_team_damage", 0}}}}};
+    game.join(1, {.name = "Rico", .team = Team::Red});
+    game.join(2, {.name = "Ana", .team = Team::Red});
+    EXPECT_THAT(game.play([](GameServer& server) { server.hit(1, 2); }), IsEmpty());
+    EXPECT_THAT(kill(game, 1, 2), ElementsAre(HasSubstr("team killed")));
+    EXPECT_THAT(game.say(1, "!fi"), ElementsAre("tell 1 ^7You have ^11 ^7unforgiven TKs."));
+}
+
 // Spawn kills
 
 struct SpawnKills : testing::Test {

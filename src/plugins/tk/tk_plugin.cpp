@@ -59,7 +59,7 @@ void TkPlugin::team_killed(const Event& event, const BotContext& bot) {
     log::info("Team kill recorded", {{"attacker", attacker.slot}, {"tk_count", record.team_kills}});
 
     const std::uint32_t unforgiven = count_unforgiven(attacker);
-    if (unforgiven < settings().max_team_kills) return;
+    if (settings().max_team_kills == 0 || unforgiven < settings().max_team_kills) return;
     log::warn("TK limit exceeded (unforgiven)",
               {{"attacker", attacker.slot}, {"unforgiven", unforgiven}});
     tell_and_kick(bot, attacker.slot,
@@ -78,7 +78,8 @@ void TkPlugin::team_damaged(const Event& event, const BotContext& bot) {
         attacker.team_damage = 0;
     }
     attacker.team_damage += event.kill()->damage;
-    if (attacker.team_damage < settings().max_team_damage) return;
+    const float limit = settings().max_team_damage;
+    if (limit <= 0 || attacker.team_damage < limit) return;
     log::warn("Team damage limit exceeded", {{"attacker", slot}, {"damage", attacker.team_damage}});
     tell_and_kick(bot, slot, "^1You have been kicked for excessive team damage",
                   "Excessive team damage");
@@ -146,11 +147,10 @@ void TkPlugin::list(const BotContext& bot, const Client& caller, std::string_vie
 
 void TkPlugin::show_own_count(const BotContext& bot, const Client& caller, std::string_view) {
     const std::uint32_t count = count_unforgiven(visit_of(caller));
-    const std::uint32_t left =
-        settings().max_team_kills - std::min(count, settings().max_team_kills);
-    bot.message(
-        *caller.cid,
-        fmt::format("^7You have ^1{} ^7unforgiven TKs. ^3{} ^7more before kick.", count, left));
+    const std::uint32_t limit = settings().max_team_kills;
+    std::string text = fmt::format("^7You have ^1{} ^7unforgiven TKs.", count);
+    if (limit > 0) text += fmt::format(" ^3{} ^7more before kick.", limit - std::min(count, limit));
+    bot.message(*caller.cid, text);
 }
 
 void TkPlugin::show_last(const BotContext& bot, const Client& caller, std::string_view) {

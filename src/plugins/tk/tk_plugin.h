@@ -18,11 +18,11 @@ struct TkSettings {
     static auto table() {
         return std::tuple(
             setting("max_team_kills", &TkSettings::max_team_kills, "Team kill limit",
-                    "Number of unforgiven team kills in a round at which a player is kicked"),
+                    "Unforgiven team kills in a round at which a player is kicked. 0 is no limit"),
             setting("max_team_damage", &TkSettings::max_team_damage, "Team damage limit",
                     "A player is kicked when hits on teammates in a round, or in five minutes of "
                     "a longer one, add up to this. Each counts as its weapon's number: 20 to 40 "
-                    "hits make 300"));
+                    "hits make 300. 0 is no limit"));
     }
 };
 

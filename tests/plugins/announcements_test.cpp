@@ -268,8 +268,12 @@ TEST(Follow, reports_player_activity_to_moderators) {
     EXPECT_THAT(game.leave(2), is_report("^7disconnected"));
     game.join(2, "Rico");
     game.leave(1);
+    game.join(1, "Guest");
     EXPECT_THAT(game.say(2, "hello"), IsEmpty()) << "the follower has left";
     game.join(1, "Admin");
+    game.join(4, "Ricochet");
+    EXPECT_THAT(game.say(1, "!follow ric"),
+                ElementsAre("tell 1 ^7Multiple matches for ^3ric^7. Be more specific."));
     EXPECT_THAT(game.say(1, "!unfollow rico"), ElementsAre("tell 1 ^7Stopped following ^2Rico"));
     EXPECT_THAT(game.say(2, "hello"), IsEmpty());
 }

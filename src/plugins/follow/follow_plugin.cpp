@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "plugins/commands/command.h"
+#include "plugins/commands/player_search.h"
 #include "plugins/support/players.h"
 
 namespace qv {
@@ -20,8 +21,14 @@ std::string_view argument_of(std::string_view command, std::string_view text) {
     return trim(text);
 }
 
-std::string not_found_text(std::string_view name) {
-    return fmt::format("^7No player found matching ^1{}", name);
+bool may_follow(const std::optional<Client>& player) {
+    return player && player->level() >= find_command("follow")->level;
+}
+
+// The reply unless exactly one player was found.
+std::string not_found_text(const std::vector<Client>& found, std::string_view name) {
+    if (found.empty()) return fmt::format("^7No player found matching ^1{}", name);
+    return fmt::format("^7Multiple matches for ^3{}^7. Be more specific.", name);
 }
 
 }  // namespace
@@ -52,8 +59,7 @@ void FollowPlugin::on_chat(const Event& event, const BotContext& bot) {
         return notify_followers(bot, speaker,
                                 fmt::format("^2{} ^7said: {}", player_name(bot, speaker), text));
     }
-    const auto player = player_in(bot, speaker);
-    if (!player || player->level() < find_command("follow")->level) {
+    if (!may_follow(player_in(bot, speaker))) {
         return bot.message(slot_text(speaker), no_permission);
     }
     bot.message(slot_text(speaker),
@@ -63,8 +69,8 @@ void FollowPlugin::on_chat(const Event& event, const BotContext& bot) {
 
 std::string FollowPlugin::follow(const BotContext& bot, std::int64_t follower,
                                  std::string_view name) {
-    const std::vector<Client> found = bot.clients.find_by_name(name);
-    if (found.empty()) return not_found_text(name);
+    const std::vector<Client> found = find_connected(bot, name);
+    if (found.size() != 1) return not_found_text(found, name);
     const Client& player = found.front();
     std::vector<std::int64_t>& followers = followers_[slot_number(*player.cid).value()];
     if (std::ranges::find(followers, follower) == followers.end()) followers.push_back(follower);
@@ -75,8 +81,8 @@ std::string FollowPlugin::follow(const BotContext& bot, std::int64_t follower,
 
 std::string FollowPlugin::unfollow(const BotContext& bot, std::int64_t follower,
                                    std::string_view name) {
-    const std::vector<Client> found = bot.clients.find_by_name(name);
-    if (found.empty()) return not_found_text(name);
+    const std::vector<Client> found = find_connected(bot, name);
+    if (found.size() != 1) return not_found_text(found, name);
     const auto followers = followers_.find(slot_number(*found.front().cid).value());
     if (followers == followers_.end() || std::erase(followers->second, follower) == 0) {
         return "^7You are not following that player.";
@@ -111,7 +117,7 @@ void FollowPlugin::notify_followers(const BotContext& bot, std::int64_t slot,
     const auto followers = followers_.find(slot);
     if (followers == followers_.end()) return;
     for (const std::int64_t follower : followers->second) {
-        if (!player_in(bot, follower)) continue;  // the follower has left
+        if (!may_follow(player_in(bot, follower))) continue;  // another player has the slot
         bot.message(slot_text(follower), fmt::format("^7[follow] {}", text));
     }
 }

@@ -40,11 +40,12 @@ TEST(SpamControl, warns_for_flooding_and_repetition) {
 
 TEST(SpamControl, counts_only_the_messages_within_the_window) {
     BotGame game{
-        {{.name = "spamcontrol", .settings = Json{{"max_messages", 1}, {"time_window_secs", 1}}}}};
+        {{.name = "spamcontrol",
+          .settings = Json{{"max_messages", 1}, {"time_window_secs", 1}, {"max_repeats", 2}}}}};
     game.join(3, "Rico");
-    EXPECT_THAT(game.say(3, "hi"), IsEmpty());
+    EXPECT_THAT(game.say(3, "gg"), IsEmpty());
     std::this_thread::sleep_for(1s);
-    EXPECT_THAT(game.say(3, "hello"), IsEmpty());
+    EXPECT_THAT(game.say(3, "gg"), IsEmpty());
 }
 
 TEST(Login, checks_the_password_and_hides_it_from_other_plugins) {

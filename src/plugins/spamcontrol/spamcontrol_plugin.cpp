@@ -45,7 +45,8 @@ bool SpamControlPlugin::is_flooding(Chat& chat) const {
 }
 
 bool SpamControlPlugin::is_repeating(Chat& chat, const std::string& text) const {
-    if (chat.last_message != text) {
+    const bool is_only_message = chat.times.size() == 1;  // within the window
+    if (is_only_message || chat.last_message != text) {
         chat.last_message = text;
         chat.repeats = 1;
         return false;

@@ -23,7 +23,8 @@ struct SpamControlSettings {
             setting("time_window_secs", &SpamControlSettings::time_window_secs,
                     "Time window (seconds)", "Period in which chat messages are counted"),
             setting("max_repeats", &SpamControlSettings::max_repeats, "Repeat limit",
-                    "Number of identical messages in a row at which a player is warned"));
+                    "Number of identical messages in a row at which a player is warned. A pause of "
+                    "the time window ends the row"));
     }
 };
 

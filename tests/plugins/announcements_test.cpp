@@ -72,7 +72,7 @@ TEST(Welcome, does_not_greet_banned_players) {
                 ElementsAre(HasSubstr("You are banned from this server"), "clientkick 3"));
 }
 
-TEST(Stats, report_the_counters_of_each_slot) {
+TEST(Stats, report_the_counters_of_each_player) {
     BotGame game{{{.name = "stats"}}};
     game.join(1, {.name = "Rico", .team = Team::Red});
     game.join(2, {.name = "Ana", .team = Team::Red});
@@ -84,9 +84,13 @@ TEST(Stats, report_the_counters_of_each_slot) {
     EXPECT_THAT(game.say(1, "!stats please"),
                 ElementsAre("tell 1 ^3Stats: ^7Kills: 3 Deaths: 2 K/D: 1.50 TK: 1"));
     EXPECT_THAT(game.say(2, "!STATS"), IsEmpty());
-    EXPECT_THAT(game.say(2, "!topstats"),
-                ElementsAre("say ^3Top Players: ^31. ^7#1 - K:3 D:2 K/D:1.50 | ^32. ^7#3 - K:2 D:2 "
-                            "K/D:1.00 | ^33. ^7#2 - K:0 D:1 K/D:0.00"));
+    EXPECT_THAT(
+        game.say(2, "!topstats"),
+        ElementsAre("say ^3Top Players: ^31. ^7Rico^7 - K:3 D:2 K/D:1.50 | ^32. ^7Bo^7 - K:2 "
+                    "D:2 K/D:1.00 | ^33. ^7Ana^7 - K:0 D:1 K/D:0.00"));
+    game.leave(1);
+    game.join(1, "Newcomer");
+    EXPECT_THAT(game.say(1, "!stats"), ElementsAre("tell 1 ^7No stats recorded yet."));
 }
 
 TEST(Xlrstats, ranks_players_with_enough_kills) {

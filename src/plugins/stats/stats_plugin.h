@@ -1,14 +1,14 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <string>
 
 #include "plugins/support/built_in_plugin.h"
+#include "plugins/support/per_player.h"
 
 namespace qv {
 
-// Counts kills and deaths by slot for as long as the bot runs: "!stats" and "!topstats".
+// Counts each player's kills and deaths until they leave: "!stats" and "!topstats".
 class StatsPlugin : public PluginWith<NoSettings> {
 public:
     StatsPlugin();
@@ -23,11 +23,11 @@ private:
         double ratio() const;
     };
 
-    void count(const Event& event, bool is_team_kill);
+    void count(const Event& event, const BotContext& bot, bool is_team_kill);
     void on_chat(const Event& event, const BotContext& bot);
-    std::string top_slots() const;
+    std::string top_players(const BotContext& bot);  // empty when nobody has counters
 
-    std::map<std::int64_t, Counters> by_slot_;
+    PerPlayer<Counters> counters_;
 };
 
 }  // namespace qv

@@ -143,10 +143,12 @@ TEST(Discord, applies_its_rate_limit) {
     game.join(1, "Rico");
     game.say(1, "one");
     game.say(1, "two");
+    game.happen(game.events.make("EVT_CLIENT_WARN", Text{"spam"}, 1));
     game.leave(1);
     game.join(1, "Rico");
     EXPECT_EQ(service.next()->path, "/rest");
     EXPECT_EQ(service.next()->path, "/chat");
+    EXPECT_THAT(service.next()->body, HasSubstr("was warned: spam"));
     EXPECT_FALSE(service.next(300ms));
     EXPECT_THAT(log.text(),
                 HasSubstr("Discord webhook returned non-success status status=500 category=chat"));

@@ -125,7 +125,8 @@ void DiscordPlugin::send_webhook(std::string_view category, std::string_view tex
     const std::string body = record::to_json({{"allowed_mentions", {{"parse", Json::array()}}},
                                               {"content", text},
                                               {"username", s.bot_name}});
-    const auto min_interval_ms = s.rate_limit_ms;
+    // Chat must not displace a kick, which often follows the admin's command at once.
+    const auto min_interval_ms = category == "admin" ? 0 : s.rate_limit_ms;
     background_.run([=, this](const std::stop_token& stop) {
         if (milliseconds_since_attempt(url) < min_interval_ms) return;
         post(url, body, category, stop);

@@ -49,8 +49,8 @@ struct DiscordSettings {
             setting("relay_map_changes", &S::relay_map_changes, "Relay map changes",
                     "Send map changes and round starts"),
             setting("rate_limit_ms", &S::rate_limit_ms, "Rate limit (ms)",
-                    "Minimum time between messages to the same webhook. Messages that come sooner "
-                    "are dropped"));
+                    "Minimum time between messages to the same webhook. Chat and events that come "
+                    "sooner are dropped"));
     }
 };
 

@@ -156,7 +156,7 @@ TEST_F(SpawnKills, are_punished_from_the_limit_on) {
     const Case cases[] = {
         {"warn", {"tell 1 ^1WARNING: ^7Stop spawn killing!"}, {}},
         {"Kick", {"tell 1 ^1WARNING: ^7Stop spawn killing!"}, {}},
-        {"kick", {"clientkick 1", "say ^21 ^7was kicked for spawn killing"}, {}},
+        {"kick", {"clientkick 1", "say ^2Rico ^7was kicked for spawn killing"}, {}},
         {"tempban", {"clientkick 1"}, {"TempBan by spawnkill: Spawn killing"}},
     };
     for (const Case& c : cases) {

@@ -44,8 +44,9 @@ void SpawnkillPlugin::player_killed(const Event& event, const BotContext& bot) {
 void SpawnkillPlugin::punish(const BotContext& bot, std::int64_t killer) const {
     const std::string cid = slot_text(killer);
     if (settings().action == "kick") {
+        const std::string name = player_name(bot, killer);
         bot.kick(cid, "Too many spawn kills");
-        bot.say(fmt::format("^2{} ^7was kicked for spawn killing", cid));
+        bot.say(fmt::format("^2{} ^7was kicked for spawn killing", name));
     } else if (settings().action == "tempban") {
         bot.temp_ban(bot.player_in_slot(cid), "Spawn killing", settings().tempban_duration,
                      std::nullopt, info().name);

@@ -141,6 +141,7 @@ TEST_F(ChatCommands, send_the_expected_commands) {
         {admin, "!shuffleteams", {"shuffleteams", "tell 0 ^7Teams shuffled"}},
         {senior_admin, "!gear FLMN", {"g_gear FLMN", "tell 0 ^7Forbidden gear set to ^2FLMN"}},
         {senior_admin, "!gear 0", {"g_gear 0", "tell 0 ^7Forbidden gear set to ^20"}},
+        {senior_admin, "!gear none", {"g_gear 0", "tell 0 ^7Forbidden gear set to ^20"}},
         {senior_admin, "!gear FL MN", {"tell 0 Usage: !gear <gear_string>"}},
         {senior_admin, "!gear F;quit", {"tell 0 Usage: !gear <gear_string>"}},
         {admin,

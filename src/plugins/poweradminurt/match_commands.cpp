@@ -88,7 +88,8 @@ std::string ident(Call& call) {
 }
 
 std::string gear(Call& call) {
-    const std::string_view letters = call.rest();
+    std::string_view letters = call.rest();
+    if (lower(letters) == "none") letters = "0";
     if (letters != "0" && !std::ranges::all_of(letters, is_ascii_letter)) call.throw_usage();
     call.bot.execute(fmt::format("g_gear {}", letters));
     return fmt::format("^7Forbidden gear set to ^2{}", letters);

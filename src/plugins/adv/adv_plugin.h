@@ -21,7 +21,8 @@ struct AdvSettings {
     static auto table() {
         return std::tuple(
             setting("messages", &AdvSettings::messages, "Messages",
-                    "Shown in rotation, one at the start of each round")
+                    "Shown in rotation, one at the start of each round. If there are none, the "
+                    "default ones are shown")
                 .never_empty(),
             setting("interval_secs", &AdvSettings::interval_secs, "Interval (seconds)",
                     "Has no effect: one message is shown per round"));

@@ -12,7 +12,7 @@ namespace qv {
 struct CustomcommandsSettings {
     std::map<std::string, std::string> commands = {
         {"rules", "^7Server rules: No cheating, no racism, respect admins."},
-        {"discord", "^7Join our Discord: https://discord.gg/example"},
+        {"discord", "^7This server has no Discord link yet."},
     };
 
     static auto table() {

@@ -30,7 +30,7 @@ void force_team(const BotContext& bot, const Client& player, std::string_view si
 }
 
 std::string apply_moves(const BotContext& bot, const std::vector<TeamMove>& moves) {
-    if (moves.empty()) return "^7The teams are already balanced";
+    if (moves.empty()) return "^7The teams are balanced, or only admins could move";
     std::vector<std::string> names;
     for (const TeamMove& move : moves) {
         force_team(bot, move.player, team_argument(move.to));

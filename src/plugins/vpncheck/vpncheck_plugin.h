@@ -23,7 +23,7 @@ struct VpncheckSettings {
     static auto table() {
         return std::tuple(
             setting("kick_reason", &VpncheckSettings::kick_reason, "Kick reason",
-                    "Reason recorded when a player is kicked"),
+                    "Written to the bot's log; the player does not see it"),
             setting("blocked_ranges", &VpncheckSettings::blocked_ranges, "Blocked IP ranges",
                     "IPv4 address ranges, e.g. 10.0.0.0-10.255.255.255")
                 .checked_by(read_address_range));

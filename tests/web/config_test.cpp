@@ -152,6 +152,20 @@ TEST_F(ConfigRoutes, a_game_log_is_trimmed_and_an_empty_one_removed) {
     EXPECT_EQ(QuorvaneConfig::from_file(file).server.game_log, std::nullopt);
 }
 
+TEST_F(ConfigRoutes, a_cleared_rcon_address_follows_the_servers_own) {
+    const auto save = [&](const char* server) {
+        EXPECT_EQ(outcome(put(fmt::format(R"({{"server": {}}})", server))), "200 ");
+        return QuorvaneConfig::from_file(file).server;
+    };
+    EXPECT_EQ(save(R"({"rcon_ip": "127.0.0.2", "rcon_port": 27970})").rcon_port, 27970);
+    EXPECT_EQ(save(R"({"port": 27970, "rcon_port": 27960})").effective_rcon_port(), 27960);
+    const ServerSection cleared = save(R"({"rcon_ip": "127.0.0.1", "rcon_port": 27970})");
+    EXPECT_FALSE(cleared.rcon_ip || cleared.rcon_port);
+
+    rewrite_config(file, [](Json& root) { root["server"]["rcon_port"] = 27970; });
+    EXPECT_EQ(save(R"({"port": 27980})").effective_rcon_port(), 27980);
+}
+
 TEST_F(ConfigRoutes, reports_the_saved_values_and_whether_they_need_a_restart) {
     const auto get = [&] { return Json::parse(app.as("admin").get("/api/v1/config").body); };
     rewrite_config(file, [](Json& root) { root["master"]["quick_connect_token"] = "another"; });

@@ -45,6 +45,32 @@ test('a new bot is connected to an existing game server, keeping its plugin sett
   await button(page, 'Manage Rico').waitFor();
 });
 
+test('once its RCON port is cleared, a managed bot kicks on whatever game server it is moved to', async (t) => {
+  const next = await Game.start();
+  t.after(() => next.stop());
+  const bot = await fixture.addBot('Mover');
+  bot.restartOnExit('client');
+  const page = await fixture.open(t, `/servers/${bot.id}/settings/configuration`);
+  for (const { port, password, log, rconPort } of [
+    { ...bot.game, rconPort: '1' },
+    { ...bot.game, rconPort: '' },
+    { ...next, rconPort: '' },
+  ]) {
+    await fill(page, { Address: '127.0.0.1', Port: `${port}`, 'RCON password': password });
+    await fill(page, { 'RCON port': rconPort, 'Game log': log });
+    await button(page, 'Save').click();
+    await page.getByText('Unsaved changes').waitFor({ state: 'detached' });
+    await page.reload();
+    assert.equal(await field(page, 'RCON port').inputValue(), rconPort);
+  }
+
+  next.play('join 3 red Rico');
+  await link(page, 'Live').click();
+  await button(page, 'Manage Rico').click();
+  await button(page, 'Kick').click();
+  await next.received(/(client)?kick 3/);
+});
+
 test('the wizard configures a game server and hands it to the bot', async (t) => {
   const bot = await fixture.addBot('Wizard', { game: false });
   // Existing game files are not downloaded again.

@@ -3,6 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 
+import { Game } from './support/game.js';
 import { button, checkAppearance, dialog, field, fill, link, row, see } from './support/page.js';
 import { freePort } from './support/quorvane.js';
 import { standaloneFixture } from './support/standalone.js';
@@ -109,6 +110,29 @@ test('a failed update check shows the reason', async (t) => {
   await see(page, (await fixture.bot.api('GET', '/version')).build_hash);
   await button(page, 'Check for updates').click();
   await see(page.getByRole('alert'), 'Update check failed');
+});
+
+test('once its RCON port is cleared, a bot kicks on whatever game server it is moved to', async (t) => {
+  const next = await Game.start();
+  t.after(() => next.stop());
+  const page = await fixture.open(t, '/settings/server');
+  for (const values of [
+    { 'RCON port': '1' },
+    { 'RCON port': '' },
+    { Port: `${next.port}`, 'RCON password': next.password, 'Game log': next.log },
+  ]) {
+    await fill(page, values);
+    await button(page, 'Save').click();
+    await page.getByText('Unsaved changes').waitFor({ state: 'detached' });
+  }
+  await button(page, 'Restart now').click();
+  await Promise.all([page.waitForEvent('load'), button(dialog(page), 'Restart').click()]);
+
+  next.play('join 3 red Rico');
+  await link(page, 'Live').click();
+  await button(page, 'Manage Rico').click();
+  await button(page, 'Kick').click();
+  await next.received(/(client)?kick 3/);
 });
 
 test('the restart after a changed port names the new address', async (t) => {

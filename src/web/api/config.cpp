@@ -68,6 +68,13 @@ void remove_cleared_game_log(Json& changes) {
     if (path && trim(*path).empty()) changes["server"]["game_log"] = nullptr;
 }
 
+// Removes an RCON address or port that repeats the server's own and would not follow a change.
+void remove_copy(Json& file, const char* rcon_key, const char* key) {
+    const auto server = file.find("server");
+    if (server == file.end() || !server->is_object()) return;
+    if (server->value(rcon_key, Json()) == server->value(key, Json())) server->erase(rcon_key);
+}
+
 void merge(Json& file, const Json& changes) {
     for (const char* name : editable_tables) {
         const Json values = changes.value(name, Json());
@@ -136,11 +143,17 @@ Response update_config(const Call& call) {
     remove_cleared_game_log(changes);
     try {
         rewrite_config(call.app.config_path, [&](Json& file) {
+            remove_copy(file, "rcon_port", "port");  // earlier versions stored one
             const Json before = file;
             unmask_database(changes, file, call.app.config);
             merge(file, changes);
             trim_changed_settings(before, file);
             check_changed_settings(call.app, before, file);
+            // A request has the server's own values for a cleared RCON address and port.
+            remove_copy(file, "rcon_port", "port");
+            if (changes.value("server", Json()).contains("rcon_ip")) {
+                remove_copy(file, "rcon_ip", "public_ip");
+            }
         });
     } catch (const RewriteError& error) {
         throw to_failure(error);

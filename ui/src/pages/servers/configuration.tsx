@@ -32,6 +32,12 @@ interface StoredConfig {
   config: BotConfig | null;
 }
 
+// The bot keeps its value for an absent key, so a copy is stored for a cleared RCON address or port.
+// One on loopback stays when the address is corrected: a hub chose it.
+function isCopy(rconAddress?: string, address?: string) {
+  return rconAddress === address && rconAddress !== '127.0.0.1';
+}
+
 function formValues({ server }: ServerProps, config: BotConfig | null) {
   const address = config?.address ?? server.address;
   return {
@@ -40,8 +46,8 @@ function formValues({ server }: ServerProps, config: BotConfig | null) {
     rcon_password: config?.rcon_password ?? '',
     game_log: config?.game_log ?? '',
     server_cfg_path: config?.server_cfg_path ?? '',
-    rcon_ip: config?.rcon_ip ?? '',
-    rcon_port: config?.rcon_port ?? null,
+    rcon_ip: isCopy(config?.rcon_ip, config?.address) ? '' : (config?.rcon_ip ?? ''),
+    rcon_port: config?.rcon_port === config?.port ? null : (config?.rcon_port ?? null),
     delay: config?.delay ?? null,
     bot: {
       bot_name: config?.bot?.bot_name ?? '',
@@ -59,15 +65,14 @@ function withoutBlanks(values: object) {
 
 export function Configuration({ server }: ServerProps) {
   const path = `/servers/${server.id}/config`;
-  const save = async (values: Values, initial: Values) => {
+  const save = async (values: Values) => {
     // The request replaces the whole configuration, including the plugins, which are edited elsewhere.
     const { config } = await api.get<StoredConfig>(path);
     await api.put(path, {
       ...withoutBlanks({
         ...values,
-        // The bot keeps its value for an absent key, so a cleared one gets what it falls back to.
-        rcon_ip: values.rcon_ip || (initial.rcon_ip && values.address),
-        rcon_port: values.rcon_port ?? (initial.rcon_port && values.port),
+        rcon_ip: values.rcon_ip || (config?.rcon_ip && values.address),
+        rcon_port: values.rcon_port ?? (config?.rcon_port && values.port),
       }),
       bot: withoutBlanks(values.bot),
       plugins: config?.plugins,

@@ -104,10 +104,10 @@ void replace_private_file(const std::filesystem::path& path, std::string_view te
 }
 
 std::filesystem::path expand_home(std::string_view path) {
-    if (!path.starts_with("~/")) return path;
+    if (path != "~" && !path.starts_with("~/")) return path;
     const auto home = home_dir();
     if (!home) return path;
-    return *home / path.substr(2);
+    return path == "~" ? *home : *home / path.substr(2);
 }
 
 }  // namespace qv

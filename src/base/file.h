@@ -22,7 +22,7 @@ void replace_file(const std::filesystem::path& path, std::string_view text, int 
 // As replace_file(), for keys and passwords: the mode is 0600 even if the old file had another.
 void replace_private_file(const std::filesystem::path& path, std::string_view text);
 
-// A leading "~/" becomes the home directory of the user who runs the process (`HOME`, else
+// "~", also before a "/", becomes the home directory of the user who runs the process (`HOME`, else
 // `USERPROFILE`); every other path stays as it is.
 std::filesystem::path expand_home(std::string_view path);
 

@@ -129,6 +129,7 @@ TEST(File, expands_only_the_current_users_home) {
     const std::string home = std::getenv("HOME") ? std::getenv("HOME") : "";
     setenv("HOME", "/home/bot", 1);
     EXPECT_EQ(expand_home("~/logs/games.log"), "/home/bot/logs/games.log");
+    EXPECT_EQ(expand_home("~"), "/home/bot");
     EXPECT_EQ(expand_home("~root/x"), "~root/x");
     EXPECT_EQ(expand_home("/a/~/b"), "/a/~/b");
     setenv("HOME", "", 1);

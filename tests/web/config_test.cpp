@@ -3,6 +3,7 @@
 #include "base/file.h"
 #include "base/log.h"
 #include "storage/dsn.h"
+#include "support/environment.h"
 #include "support/mariadb.h"
 #include "web_app.h"
 
@@ -247,6 +248,11 @@ TEST_F(ConfigRoutes, saves_and_lists_cfg_files) {
         R"([{"is_dir":true,"name":"zz","size":0},{"is_dir":false,"name":"b.cfg","size":5}])");
     EXPECT_THAT(post("browse", Json::object()).body, HasSubstr(R"("parent":null,"path":"/")"));
     EXPECT_EQ(Json::parse(post("check-game-log", {{"path", path}}).body)["data"]["size"], 5);
+
+    const test::ScopedEnvironment home("HOME", app.directory.path());
+    EXPECT_EQ(post("server-cfg/save", {{"path", "~/b.cfg"}, {"content", "newer"}}).status, 200);
+    EXPECT_EQ(Json::parse(post("server-cfg", {{"path", "~/b.cfg"}}).body)["raw"], "newer");
+    EXPECT_EQ(post("browse", {{"path", "~/zz"}}).status, 200);
 }
 
 TEST_F(ConfigRoutes, refuses_unusable_paths) {

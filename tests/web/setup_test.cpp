@@ -122,7 +122,7 @@ TEST_F(FirstRunSetup, reads_game_files_in_the_home_directory) {
     EXPECT_EQ(body_of(post("scan-configs", {}))["directories_searched"].at(0),
               (home_ / "q3ut4").string());
 
-    const Json analysis = body_of(post("analyze-cfg", {{"path", game / "server.cfg"}}));
+    const Json analysis = body_of(post("analyze-cfg", {{"path", "~/q3ut4/server.cfg"}}));
     EXPECT_EQ(analysis["settings"], (Json{{"game_log", game / "games.log"},
                                           {"gametype", nullptr},
                                           {"hostname", nullptr},

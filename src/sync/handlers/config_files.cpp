@@ -98,8 +98,7 @@ response::ParsedConfig handle(const request::ParseConfigFile& request, HandlerCo
 response::DirectoryListing handle(const request::BrowseFiles& request, HandlerContext&) {
     const fs::path home = require_home_dir();
     const std::array<fs::path, 3> roots{home, "/opt/urbanterror", "/usr/local/games/urbanterror"};
-    const fs::path asked =
-        request.path.empty() || request.path == "~" ? home : fs::path(request.path);
+    const fs::path asked = request.path.empty() ? home : expand_home(request.path);
 
     // A root may be a link, and the browser continues from the resolved path that it was given.
     const auto names_root = [&](const fs::path& root) {

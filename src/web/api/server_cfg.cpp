@@ -1,3 +1,4 @@
+#include "base/file.h"
 #include "base/text.h"
 #include "gamefiles/browse.h"
 #include "gamefiles/config_checks.h"
@@ -87,7 +88,7 @@ std::vector<std::string> map_rotation(const ServerCfg& cfg) {
 }
 
 Response analyze_server_cfg(const Call& call) {
-    const std::string path = call.body<ServerCfgRequest>().path;
+    const fs::path path = expand_home(call.body<ServerCfgRequest>().path);
     if (!gamefiles::has_cfg_extension(path)) throw Failure(400, "Only .cfg files can be read.");
     const std::string text =
         or_fail(400, "Cannot read file: ", [&] { return gamefiles::read_game_file(path); });
@@ -102,18 +103,18 @@ Response analyze_server_cfg(const Call& call) {
 
 Response save_server_cfg(const Call& call) {
     const Json body = call.body<Json>();
-    const auto path = text_at(body, "path");
-    if (!path) throw Failure(400, "Missing 'path' field.");
-    if (!gamefiles::has_cfg_extension(*path)) throw Failure(400, "Only .cfg files can be written.");
-    if (std::error_code error; !fs::exists(*path, error))
-        throw Failure(400, "File does not exist.");
+    const auto requested = text_at(body, "path");
+    if (!requested) throw Failure(400, "Missing 'path' field.");
+    const fs::path path = expand_home(*requested);
+    if (!gamefiles::has_cfg_extension(path)) throw Failure(400, "Only .cfg files can be written.");
+    if (std::error_code error; !fs::exists(path, error)) throw Failure(400, "File does not exist.");
     const auto content = text_at(body, "content");
     if (!content) throw Failure(400, "Missing 'content' field.");
 
     or_fail(500, "Cannot write file: ", [&] {
-        gamefiles::write_game_file(*path, *content, gamefiles::IfMissing::fail);
+        gamefiles::write_game_file(path, *content, gamefiles::IfMissing::fail);
     });
-    call.audit("server_cfg_update", "Updated server config: {}", *path);
+    call.audit("server_cfg_update", "Updated server config: {}", *requested);
     return json(
         {{"message", "Server config saved. Restart the game server for changes to take effect."},
          {"status", "ok"}});
@@ -131,7 +132,7 @@ fs::path resolve_directory(const fs::path& path) {
 
 Response browse_files(const Call& call) {
     const std::string path = text_at(call.body<Json>(), "path").value_or("");
-    const fs::path directory = resolve_directory(path.empty() ? "/" : path);
+    const fs::path directory = resolve_directory(path.empty() ? "/" : expand_home(path));
 
     std::vector<sync::DirEntry> entries =
         or_fail(400, "", [&] { return gamefiles::browse_directory(directory); });

@@ -194,8 +194,8 @@ Response setup_analyze_cfg(const Call& call) {
     if (!requested) throw Failure(400, "Missing 'path' field");
     if (!gamefiles::has_cfg_extension(*requested))
         throw Failure(400, "Only .cfg files can be read");
-    const fs::path file =
-        resolve_in_home(*requested, require_home_dir(), "File must be within the home directory");
+    const fs::path file = resolve_in_home(expand_home(*requested), require_home_dir(),
+                                          "File must be within the home directory");
 
     const gamefiles::ServerCfg cfg = gamefiles::parse_server_cfg(
         or_fail(400, "Cannot read file: ", [&] { return gamefiles::read_game_file(file); }));

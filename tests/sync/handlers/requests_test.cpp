@@ -160,6 +160,7 @@ TEST_F(Requests, save_find_and_parse_a_config_file) {
     EXPECT_EQ(ask<response::ServerCfg>(request::GetServerCfg{}).path, path);
     EXPECT_EQ(ask<response::DirectoryListing>(request::BrowseFiles{"~"}).entries.at(0).name,
               "game");
+    EXPECT_EQ(ask<response::DirectoryListing>(request::BrowseFiles{"~/game"}).path, game_dir_);
 
     fs::create_directories(home_ / ".q3a/q3ut4");
     replace_file(home_ / ".q3a/q3ut4/default.log", "");

@@ -95,6 +95,7 @@ test('the form of every plugin accepts its own defaults', async (t) => {
 test('the command reference is searchable', async (t) => {
   const page = await fixture.open(t, '/plugins/commands');
   await checkAppearance(page, 'plugins commands');
+  await see(row(page, '!ban <'), 'Full Admin');
   await page.getByRole('searchbox').fill('tempban');
   await eventually(async () => (await row(page, '!').count()) === 1);
   await see(row(page, '!tempban'), 'Temporarily ban a player');

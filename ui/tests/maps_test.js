@@ -92,7 +92,7 @@ test('settings of a map are created, changed and deleted', async (t) => {
 });
 
 test('a game type that nobody has chosen is neither shown nor saved', async (t) => {
-  const automatic = { gametype: '3', supported_gametypes: '0,3,4', source: 'auto' };
+  const automatic = { gametype: '3', supported_gametypes: '0,3,4', source: 'auto', skiprandom: 1 };
   await fixture.bot.api('POST', '/map-configs', { map_name: 'ut4_swim', ...automatic });
   const page = await fixture.open(t, '/maps/settings');
   await see(row(page, 'ut4_swim'), 'Unchanged');
@@ -100,8 +100,8 @@ test('a game type that nobody has chosen is neither shown nor saved', async (t) 
   await field(page, 'Time limit (minutes)').fill('20');
   await button(page, 'Save').click();
   await see(page, 'They apply when the map starts.');
-  const { gametype, supported_gametypes, timelimit } = await storedConfig('ut4_swim');
-  assert.deepEqual([gametype, supported_gametypes, timelimit], ['', '', 20]);
+  const { gametype, supported_gametypes, timelimit, skiprandom } = await storedConfig('ut4_swim');
+  assert.deepEqual([gametype, supported_gametypes, timelimit, skiprandom], ['', '', 20, 1]);
 });
 
 test('a default replaces edited settings only when asked to', async (t) => {

@@ -37,6 +37,14 @@ test('a player is found by a former name and put into the highest group', async 
   await link(page.getByRole('main'), 'Players').click();
   await row(page, 'Super Admin').waitFor();
   await checkAppearance(page, 'players');
+
+  fixture.bot.sql(`INSERT INTO clients (guid, name)
+    SELECT 'crowd' || value, 'Crowd ' || value FROM generate_series(1, 51)`);
+  await field(page, 'Include former names').click();
+  await page.getByRole('searchbox').fill('Crowd');
+  await see(page, 'More players may match.');
+  await page.getByRole('searchbox').fill('Crowd 51');
+  await page.getByText('More players may match.').waitFor({ state: 'detached' });
 });
 
 test('a ban is listed, lifted and audited', async (t) => {

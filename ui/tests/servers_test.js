@@ -73,6 +73,7 @@ test('a master offers nothing that its bots do not report', async (t) => {
     ['audit log', '/history/audit-log', 'no kick, ban or console command', /Votes/],
     ['server history', `/servers/${id}/history`, 'Use !lastbans and !unban', /Votes|Audit log/],
     ['known players', `/servers/${id}/users/known`, 'Visitor', /Mark/],
+    ['map settings', '/settings/map-repository', 'Map scan interval', /Download folder/],
   ]) {
     await page.goto(path);
     await see(page, shown);

@@ -125,7 +125,8 @@ function Settings(props: { hub: Hub; botCount: number | null; isOnline: boolean 
           >
             This deletes everything installed on the host: the hub,{' '}
             {botCount === null ? 'its bots' : formatCount(botCount, 'bot')} and all game servers,
-            with bans, statistics, maps and configuration. This cannot be undone.
+            with bans, statistics, maps and configuration. This cannot be undone. The servers stay
+            in this master’s list, as offline, until you remove them.
             {!isOnline && ' If the hub does not answer, only its record on this master is deleted.'}
           </ConfirmButton>
         }

@@ -47,7 +47,7 @@ function ConfigList() {
   return (
     <Panel
       title="Settings per map"
-      description="The mapconfig plugin applies them when the map starts."
+      description="The mapconfig plugin applies them when the map starts. Later maps keep them, except the game type, unless they have their own."
       actions={
         <>
           <SearchBox label="Filter maps" />
@@ -156,7 +156,7 @@ function ConfigEditor({ config }: { config: MapConfig }) {
               onConfirm={() => resetMapConfig(name)}
               success="The settings were reset."
             >
-              Your changes to the settings of {name} are replaced by its defaults.
+              All settings of {name} are cleared, also those of a propagated default.
             </ConfirmButton>
           )}
           <ConfirmButton

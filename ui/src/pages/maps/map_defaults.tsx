@@ -53,7 +53,7 @@ function DefaultList() {
   return (
     <Panel
       title="Defaults per map"
-      description="The starting point for a map that has no settings yet."
+      description="Propagate a default to use it. Until then, at most its game type applies."
       actions={
         <>
           <SearchBox label="Filter maps" />
@@ -143,7 +143,7 @@ function DefaultEditor({ name }: { name: string }) {
               values={editableSettings(settings)}
               onSubmit={saveDefault}
               onDirtyChange={setIsDirty}
-              success="The default was saved. Propagate it to change existing settings."
+              success="The default was saved. Propagate it to use it."
             >
               <MapSettingsFields />
             </Form>

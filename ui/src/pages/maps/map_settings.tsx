@@ -150,7 +150,6 @@ export function MapSettingsFields({ newName }: { newName?: string[] }) {
           min={0}
           hint="0 leaves the number unchanged."
         />
-        <SelectField name="skiprandom" label="Skip in random choice" options={offAndOn} />
         <TextAreaField
           name="custom_commands"
           label="Extra console commands"

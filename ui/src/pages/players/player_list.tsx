@@ -20,6 +20,9 @@ interface KnownPlayer {
   online?: boolean;
 }
 
+// The search by former names finds at most this many players by their name, and as many by a former one.
+const searchLimit = 50;
+
 function useSorting(defaultKey: string): Sorting {
   const [params, update] = useUrlParams();
   const key = params.get('sort') ?? defaultKey;
@@ -125,6 +128,9 @@ export function PlayerList() {
                 ]}
               />
               {total !== undefined && <Pager paging={paging} total={total} />}
+              {byAlias && clients.length >= searchLimit && (
+                <small className="quiet">More players may match. Enter more of the name.</small>
+              )}
             </>
           )}
         </Query>

@@ -22,27 +22,31 @@ import { Query } from '../../components/states';
 import { ConnectionFields, portRange } from './connection_fields';
 import { GameFileFields } from './game_file_fields';
 
-// Only a master has periodic refreshes and scans.
-function MapRepoIntervals() {
-  return (
-    useIsMaster() && (
-      <FieldGroup>
-        <NumberField
-          name="refresh_interval_hours"
-          label="Refresh interval (hours)"
-          required
-          min={0}
-          hint="0 refreshes only at start-up."
-        />
-        <NumberField
-          name="scan_interval_hours"
-          label="Map scan interval (hours)"
-          required
-          min={0}
-          hint="0 turns it off."
-        />
-      </FieldGroup>
-    )
+// Only a master has periodic refreshes and scans. It imports no maps itself.
+function MapRepoModeFields() {
+  return useIsMaster() ? (
+    <FieldGroup>
+      <NumberField
+        name="refresh_interval_hours"
+        label="Refresh interval (hours)"
+        required
+        min={0}
+        hint="0 refreshes only at start-up."
+      />
+      <NumberField
+        name="scan_interval_hours"
+        label="Map scan interval (hours)"
+        required
+        min={0}
+        hint="0 scans only when a bot connects."
+      />
+    </FieldGroup>
+  ) : (
+    <TextField
+      name="download_dir"
+      label="Download folder"
+      hint="Leave it empty to use the game server’s own folder."
+    />
   );
 }
 
@@ -118,12 +122,7 @@ const sections: Record<SectionName, { title: string; fields: ReactNode }> = {
           label="Sources"
           hint="Addresses of directory listings with .pk3 files, one per line."
         />
-        <MapRepoIntervals />
-        <TextField
-          name="download_dir"
-          label="Download folder"
-          hint="Leave it empty to use the game server’s own folder."
-        />
+        <MapRepoModeFields />
       </>
     ),
   },

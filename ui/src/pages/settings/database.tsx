@@ -21,7 +21,7 @@ export function Database() {
     >
       <p>
         Copies all data to a MySQL or MariaDB server and switches to it at the next restart. The
-        SQLite file is kept. Player groups are not available on MySQL.
+        SQLite file is kept. On MySQL, a master has no player groups and no lists of known players.
       </p>
       {isOpen && (
         <FormDialog

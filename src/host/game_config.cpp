@@ -62,9 +62,9 @@ std::optional<std::string> find_problem(const sync::GameServerWizardParams& para
     return std::nullopt;
 }
 
-std::string admin_password_line(std::string_view password) {
-    if (!is_usable_value(password)) return "// set auth_owners <password>  (optional)";
-    return fmt::format("set auth_owners                \"{}\"", password);
+std::string auth_owners_line(std::string_view clan_group_ids) {
+    if (!is_usable_value(clan_group_ids)) return "// set auth_owners <clan group ID>  (optional)";
+    return fmt::format("set auth_owners                \"{}\"", clan_group_ids);
 }
 
 std::string net_ip_line(std::string_view address) {
@@ -116,7 +116,7 @@ std::string generate_server_cfg(const sync::GameServerWizardParams& params,
          {"{{MAX_CLIENTS}}", std::to_string(params.max_clients)},
          {"{{RCON_PASSWORD}}", params.rcon_password},
          {"{{G_GAMETYPE}}", std::to_string(game_mode_to_gametype(params.game_mode).value())},
-         {"{{ADMIN_PASSWORD_LINE}}", admin_password_line(params.admin_password.value_or(""))},
+         {"{{AUTH_OWNERS_LINE}}", auth_owners_line(params.admin_password.value_or(""))},
          {"{{NET_IP_LINE}}", net_ip_line(net_ip_for(params.public_ip))}});
 }
 

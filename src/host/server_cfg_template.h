@@ -49,7 +49,7 @@ set sv_reconnectlimit        3
 set rconPassword             "{{RCON_PASSWORD}}"
 set sv_rconPassword          "{{RCON_PASSWORD}}"
 set g_password               ""
-{{ADMIN_PASSWORD_LINE}}
+{{AUTH_OWNERS_LINE}}
 
 // ---- Game (gameplay basics) -------------------------------------------------
 set g_gametype               {{G_GAMETYPE}}

@@ -88,11 +88,6 @@ GameServerWizardParams prepare_game(const std::string& slug, GameServerWizardPar
         params.rcon_password = random_password();
         log::info("Hub auto-generated RCON password for new game server", {{"slug", slug}});
     }
-    if (trim(params.admin_password.value_or("")).empty()) {
-        params.admin_password = random_password();
-        log::info("Hub auto-generated admin/referee password for new game server",
-                  {{"slug", slug}});
-    }
     // Checked now so that the master gets no record of a server that cannot be installed.
     context.games.validate(slug, params);
 

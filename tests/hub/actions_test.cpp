@@ -81,6 +81,7 @@ TEST_F(HubActions, installs_a_bot_with_its_game_server) {
     const std::string server_cfg = read_file(minted["server_cfg_path"].get<std::string>());
     EXPECT_THAT(password, testing::MatchesRegex("[0-9a-f]{6}"));
     EXPECT_THAT(server_cfg, HasSubstr(password));
+    EXPECT_THAT(server_cfg, HasSubstr("\n// set auth_owners "));
 }
 
 TEST_F(HubActions, a_new_bot_inherits_the_update_channel_and_switch) {

@@ -48,7 +48,7 @@ struct GameServerWizardParams {
     std::string rcon_password;
     std::string game_mode;  // a game type's name or number
     std::uint16_t max_clients = 0;
-    std::optional<std::string> admin_password = {};
+    std::optional<std::string> admin_password = {};  // `auth_owners`: clan group IDs, no password
     bool register_systemd = false;
     std::optional<std::string> slug = {};
     bool force_download = false;

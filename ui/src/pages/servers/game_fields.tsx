@@ -89,7 +89,12 @@ export function GameFields({ checkPort, defaultName, children }: GameFieldsProps
         />
         <NumberField name="max_clients" label="Player slots" required min={2} max={64} />
         <TextField name="rcon_password" label="RCON password" required {...rconPasswordText} />
-        <TextField name="admin_password" label="Admin password" hint="Optional." {...cfgText} />
+        <TextField
+          name="admin_password"
+          label="Clan group ID"
+          hint="Optional. Your group’s number on urbanterror.info, not a password."
+          {...cfgText}
+        />
         <TextField name="public_ip" label="Public address" hint="Detected if left empty." />
         <NumberField name="port" label="UDP port" required min={1} max={65_535} />
         <div className="beside-field">

@@ -93,6 +93,10 @@ ActionResult run(const ReconfigureGameServer& action, const ActionContext& conte
     const Steps steps =
         context.games.reconfigure(action.slug, {action.port, action.net_ip, action.extra_args});
     const bool ok = all_ok(steps);
+    if (ok) {
+        record_game_server(action.slug, action.port, /*is_service=*/true, context.clients,
+                           context.games);
+    }
     return step_report(ok,
                        fmt::format("Game server {} {}", action.slug,
                                    ok ? "reconfigured" : "reconfigure had errors"),

@@ -234,6 +234,14 @@ Steps GameServerManager::reconfigure(const std::string& slug,
     return steps;
 }
 
+std::optional<std::uint16_t> GameServerManager::service_port(const std::string& slug) const {
+    const std::string directory = canonical_or_unchanged(install_path(slug));
+    for (const auto& instance : host::scan_sibling_urt_instances(environment_.unit_dir)) {
+        if (instance.slug == slug && instance.working_dir == directory) return instance.port;
+    }
+    return std::nullopt;
+}
+
 Steps GameServerManager::remove(const std::string& slug) const {
     const fs::path directory = install_path(slug);
     const std::string unit = host::game_unit(slug);

@@ -53,6 +53,9 @@ public:
     // address that this host does not have.
     Steps reconfigure(const std::string& slug, const host::UrtExecParams& exec) const;
 
+    // The port of the service that runs the game in install_path(), if there is one.
+    std::optional<std::uint16_t> service_port(const std::string& slug) const;
+
     // Runs every step, whatever the outcome of the earlier ones.
     Steps remove(const std::string& slug) const;
 

@@ -134,16 +134,11 @@ sync::MintClientCertResponse mint(const sync::MintClientCertRequest& request,
     }
 }
 
-// The bot finds its game server's unit through this file.
-void write_install_marker(const std::string& slug, const GameServerWizardParams& params,
-                          const ActionContext& context) {
-    const std::string path = host::install_state_path(context.clients.client_dir(slug));
-    const auto state = host::configured_install_state(
-        slug, canonical_or_unchanged(context.games.install_path(slug)), params.port,
-        params.register_systemd ? std::optional(host::game_unit(slug)) : std::nullopt);
+void write_install_state(const fs::path& client_dir, const sync::UrtInstallState& state) {
+    const std::string path = host::install_state_path(client_dir);
     try {
         host::write_install_state(path, state);
-        log::info("Wrote sub-client install-state marker", {{"slug", slug}, {"path", path}});
+        log::info("Wrote sub-client install-state marker", {{"slug", state.slug}, {"path", path}});
     } catch (const Error& error) {
         log::warn("Failed to write urt-install.json for hub-managed client",
                   {{"error", error.what()}, {"path", path}});
@@ -173,11 +168,40 @@ sync::MintClientCertResponse install_services(const std::string& slug,
         render_client_toml({slug, server_name, identity.master_sync_url, context.update_settings,
                             context.clients.client_dir(slug)}),
         identity);
-    if (game) write_install_marker(slug, *game, context);
+    if (game) {
+        record_game_server(slug, game->port, game->register_systemd, context.clients,
+                           context.games);
+    }
+    add_missing_install_states(context.clients, context.games);
     return identity;
 }
 
 }  // namespace
+
+void record_game_server(const std::string& slug, std::uint16_t port, bool is_service,
+                        const ClientManager& clients, const GameServerManager& games) {
+    const fs::path client_dir = clients.client_dir(slug);
+    if (!path_exists(client_dir)) return;
+    const auto known = host::read_install_state(host::install_state_path(client_dir));
+    if (known && known->configured && known->slug != slug) return;  // by an earlier version's bot
+    write_install_state(client_dir,
+                        host::configured_install_state(
+                            slug, canonical_or_unchanged(games.install_path(slug)), port,
+                            is_service ? std::optional(host::game_unit(slug)) : std::nullopt));
+}
+
+void add_missing_install_states(const ClientManager& clients, const GameServerManager& games) {
+    for (const std::string& slug : clients.list_installed_slugs()) {
+        const fs::path client_dir = clients.client_dir(slug);
+        if (host::read_install_state(host::install_state_path(client_dir))) continue;
+        if (const auto port = games.service_port(slug)) {
+            record_game_server(slug, *port, /*is_service=*/true, clients, games);
+        } else {
+            write_install_state(client_dir,
+                                {.slug = slug, .install_path = games.install_path(slug)});
+        }
+    }
+}
 
 ActionResult run(const InstallClient& action, const ActionContext& context) {
     const std::string slug = choose_client_slug(action, context);
@@ -221,6 +245,8 @@ ActionResult run(const sync::hub_action::InstallGameServer& action, const Action
         context.environment.unit_dir, slug, directory,
         [&] { context.games.download(slug, action.params.force_download, context.stop); },
         [&] { context.games.configure(slug, action.params); });
+    record_game_server(slug, action.params.port, action.params.register_systemd, context.clients,
+                       context.games);
     return {
         "Game server installed at " + directory,
         Json{{"slug", slug}, {"install_path", directory}, {"slug_renamed", slug != action.slug}}};

@@ -8,6 +8,7 @@
 #include "base/time.h"
 #include "host/metrics.h"
 #include "hub/actions.h"
+#include "hub/install_actions.h"
 #include "net/certificates.h"
 #include "record/json.h"
 #include "record/log_text.h"
@@ -43,6 +44,7 @@ Orchestrator::Orchestrator(const HubSection& settings, std::filesystem::path con
 
 void Orchestrator::run(const std::stop_token& stop) {
     clients_.refresh_drop_ins();
+    add_missing_install_states(clients_, games_);
     do {
         if (!register_with_master(stop)) continue;
         run_heartbeats(stop);

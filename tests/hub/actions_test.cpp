@@ -29,6 +29,11 @@ protected:
         return steps;
     }
 
+    // What the bot knows about its game server.
+    sync::UrtInstallState install_state(const std::string& slug) const {
+        return host::read_install_state(root / "clients" / slug / "state/urt-install.json").value();
+    }
+
     // The contents of all files of the bots and game servers, and of their drop-ins.
     std::map<std::filesystem::path, std::string> installed_files() const {
         std::map<std::filesystem::path, std::string> files;
@@ -73,8 +78,7 @@ TEST_F(HubActions, installs_a_bot_with_its_game_server) {
     EXPECT_EQ(read_file(config.client->tls_key), "KEY");
     EXPECT_EQ(test::file_mode(config.client->tls_key), 0600u);
     EXPECT_EQ(test::file_mode(bot / "qv.toml"), 0600u);
-    EXPECT_EQ(host::read_install_state(bot / "state/urt-install.json").value().service_name,
-              "urt@my-server.service");
+    EXPECT_EQ(install_state("my-server").service_name, "urt@my-server.service");
 
     const Json minted = master.received("mint-client-cert").at(0);
     const std::string password = minted["rcon_password"];
@@ -82,6 +86,33 @@ TEST_F(HubActions, installs_a_bot_with_its_game_server) {
     EXPECT_THAT(password, testing::MatchesRegex("[0-9a-f]{6}"));
     EXPECT_THAT(server_cfg, HasSubstr(password));
     EXPECT_THAT(server_cfg, HasSubstr("\n// set auth_owners "));
+}
+
+TEST_F(HubActions, tells_the_bot_which_game_server_it_has) {
+    succeed(InstallClient{"alpha", "^1Night"});
+    EXPECT_EQ(install_state("alpha"),
+              (sync::UrtInstallState{.slug = "alpha", .install_path = root / "games/alpha"}));
+    succeed(InstallGameServer{"alpha", game});
+    EXPECT_EQ(install_state("alpha"),
+              host::configured_install_state("alpha", root / "games/alpha", game.port,
+                                             "urt@alpha.service"));
+    const std::uint16_t port = test::BoundUdpPort().number;
+    succeed(ReconfigureGameServer{"alpha", port});
+    EXPECT_EQ(install_state("alpha").port, port);
+
+    // An earlier version did not record a game server that was installed later.
+    std::filesystem::remove(root / "clients/alpha/state/urt-install.json");
+    succeed(InstallClient{"alpha", "^1Night"});
+    EXPECT_EQ(install_state("alpha").port, port);
+    succeed(InstallGameServer{"no-bot", game});
+    EXPECT_FALSE(path_exists(root / "clients/no-bot"));
+
+    // Earlier bots named their game servers themselves.
+    const sync::UrtInstallState own =
+        host::configured_install_state("1night", "/srv/game", 27970, "urt@1night.service");
+    host::write_install_state(root / "clients/alpha/state/urt-install.json", own);
+    succeed(ReconfigureGameServer{"alpha", port});
+    EXPECT_EQ(install_state("alpha"), own);
 }
 
 TEST_F(HubActions, a_new_bot_inherits_the_update_channel_and_switch) {

@@ -1,5 +1,6 @@
 #include "base/build_id.h"
 #include "base/directory.h"
+#include "host/install_state.h"
 #include "running_hub.h"
 
 namespace qv::hub {
@@ -36,6 +37,9 @@ TEST_F(HubLoop, refreshes_and_reports_the_installed_bots) {
         systemd.take_sudo_commands(),
         ElementsAre("install -d -m 0755 UNITS/qv-client@alpha.service.d",
                     "tee UNITS/qv-client@alpha.service.d/install.conf", "systemctl daemon-reload"));
+
+    const auto state = host::install_state_path(root / "clients/alpha");
+    EXPECT_EQ(host::read_install_state(state).value().slug, "alpha");
 
     HubSection settings;
     settings.clients_root = root / "clients";

@@ -125,9 +125,13 @@ WizardContext WizardContext::from_config(const fs::path& config_path,
         throw Error("Unable to derive wizard context from config path");
     }
     const fs::path client_dir = fs::absolute(config_path).lexically_normal().parent_path();
+    const fs::path state_file = host::install_state_path(client_dir);
+    const auto state = host::read_install_state(state_file);
     const std::string name = client_dir.filename();
-    return {name.starts_with("qv-") && is_utf8(name) ? name.substr(3) : slug_from_name(server_name),
-            server_name, host::install_state_path(client_dir), *home};
+    std::string slug = slug_from_name(server_name);
+    if (name.starts_with("qv-") && is_utf8(name)) slug = name.substr(3);
+    if (state && !state->slug.empty()) slug = state->slug;
+    return {slug, server_name, state_file, *home};
 }
 
 response::InstallComplete run_wizard_install(GameServerWizardParams params,

@@ -12,7 +12,9 @@ namespace qv::sync {
 
 // The names and places that a bot derives from its own configuration.
 struct WizardContext {
-    std::string slug;  // "alpha" for a bot in the directory "qv-alpha", else from the server name
+    // From the install state; without one, "alpha" for a bot in the directory "qv-alpha", else from
+    // the server name.
+    std::string slug;
     std::string server_name;
     std::filesystem::path state_file;
     std::filesystem::path home;

@@ -5,6 +5,7 @@
 
 #include "base/directory.h"
 #include "base/file.h"
+#include "host/install_state.h"
 #include "record/json.h"
 #include "storage/create_storage.h"
 #include "storage/storage.h"
@@ -244,6 +245,9 @@ TEST_F(Installation, suggests_defaults_and_probes_ports) {
     EXPECT_EQ(defaults.suggested_install_path, home / "urbanterror-alpha");
     EXPECT_TRUE(defaults.scaffolding_present);
     EXPECT_EQ(WizardContext::from_config("/srv/bot/qv.toml", "My Sérver #1!").slug, "my-s-rver-1");
+    // As a hub names the game server of a bot that has none yet.
+    host::write_install_state(home / "bot/state/urt-install.json", {.slug = "alpha-2"});
+    EXPECT_EQ(WizardContext::from_config(home / "bot/qv.toml", "Alpha").slug, "alpha-2");
 
     const test::BoundUdpPort taken;
     const auto report =

@@ -67,6 +67,16 @@ protected:
         return result.at("data");
     }
 
+    // Through the server's own page.
+    void install_game(const std::string& server, const Json& game) const {
+        successful(api.post(server + "/wizard/install", game));
+        await("the installation", [&] {
+            const Json status = successful(api.get(server + "/install-status"));
+            if (status.at("data").value("stage", "") == "error") throw Error(status.dump());
+            return status.at("response_type") == "InstallComplete";
+        });
+    }
+
     void await_chat_from(const std::string& server, int port) const {
         const std::string line = fmt::format("playing on port {}", port);
         await(line, [&] { return api.get(server + "/chat").body.find(line) != std::string::npos; });
@@ -101,9 +111,10 @@ TEST_F(Lifecycle, of_a_hub_with_its_bots_and_game_servers) {
     install_hub();
     EXPECT_EQ(successful(api.get("/hubs")).size(), 1u);
 
-    const Json installed = finish(api.post(
-        "/hubs/1/clients",
-        {{"slug", "ctf-1"}, {"server_name", "Night shift"}, {"game_server", game_settings("")}}));
+    const std::string name = "^1Night ^7shift";
+    const Json installed = finish(
+        api.post("/hubs/1/clients",
+                 {{"slug", "ctf-1"}, {"server_name", name}, {"game_server", game_settings("")}}));
     const std::string server = "/servers/" + installed.at("server_id").dump();
     await_chat_from(server, 27960);
 
@@ -119,6 +130,29 @@ TEST_F(Lifecycle, of_a_hub_with_its_bots_and_game_servers) {
         EXPECT_EQ(result.at("ok"), true) << result;
         EXPECT_EQ(is_active("qv-client@ctf-1"), action == "start");
     }
+
+    // A bot with the same name gets its game server from its own page.
+    const Json twin =
+        finish(api.post("/hubs/1/clients", {{"slug", "ctf-2"}, {"server_name", name}}));
+    const std::string twin_server = "/servers/" + twin.at("server_id").dump();
+    const auto install_as_suggested = [&](const std::string& page, bool again) {
+        const Json state = successful(api.get(page + "/wizard/suggest")).at("data").at("state");
+        Json game = game_settings(state.at("install_path"));
+        game["port"] = state.value("port", 27960);
+        game["force_download"] = again;
+        install_game(page, game);
+    };
+    install_as_suggested(twin_server, false);
+    for (const std::string& page : {server, twin_server}) {
+        install_as_suggested(page, true);
+        successful(api.post(page + "/wizard/service/restart"));
+        await_rcon(page);
+    }
+    EXPECT_EQ(api.del(twin_server).status, 204);
+    EXPECT_EQ(shell("find /etc/systemd /var/lib/quorvane -name 'urt@*.d' -o -name q3ut4"),
+              "/etc/systemd/system/urt@ctf-1.service.d\n"
+              "/var/lib/quorvane/hub/urbanterror/ctf-1/q3ut4");
+    await_rcon(server);
 
     // The second bot is still installed when the hub is deleted.
     const ApiResponse second =
@@ -320,15 +354,7 @@ TEST_F(Lifecycle, of_a_client_bot_without_a_hub) {
     EXPECT_EQ(defaults.at("scaffolding_present"), true);
     Json game = game_settings(defaults.at("suggested_install_path"));
     game["public_ip"] = "203.0.113.7";  // as behind NAT
-    const auto install_game = [&] {
-        successful(api.post(server + "/wizard/install", game));
-        await("the installation", [&] {
-            const Json status = successful(api.get(server + "/install-status"));
-            if (status.at("data").value("stage", "") == "error") throw Error(status.dump());
-            return status.at("response_type") == "InstallComplete";
-        });
-    };
-    install_game();
+    install_game(server, game);
 
     successful(api.post(server + "/wizard/service/start"));
     EXPECT_TRUE(is_active("urt@night-shift"));
@@ -338,7 +364,7 @@ TEST_F(Lifecycle, of_a_client_bot_without_a_hub) {
     // A repetition leaves the restart to the operator.
     game["force_download"] = true;
     const std::string running = shell("systemctl show -p MainPID urt@night-shift");
-    install_game();
+    install_game(server, game);
     EXPECT_EQ(shell("systemctl show -p MainPID urt@night-shift"), running);
     successful(api.post(server + "/wizard/service/restart"));
     EXPECT_EQ(successful(api.get(server)).at("port"), 27960);

@@ -117,7 +117,7 @@ void EventHandler::on_connect(const std::string& cid) {
     awaiting_userinfo_.insert(cid);
     if (!peek_()) std::this_thread::sleep_for(next_line_wait);
     const auto logged = peek_userinfo(cid);
-    if (logged && !logged->guid.empty()) return admit(*logged, true);
+    if (logged && !logged->guid.empty()) return admit(*logged, /*is_loading=*/true);
     // Otherwise on_client_userinfo() admits the player.
     if (!bot_.clients.slots()->allows_dumpuser(bot_.player_in_slot(cid))) return;
     PlayerInfo info{.cid = cid};
@@ -126,7 +126,7 @@ void EventHandler::on_connect(const std::string& cid) {
     } catch (const std::exception& error) {
         log::error("Failed to dumpuser on connect", {{"cid", cid}, {"error", error.what()}});
     }
-    admit(info, true);
+    admit(info, /*is_loading=*/true);
 }
 
 // The slot's ClientUserinfo line, if it is the next event.

@@ -117,7 +117,7 @@ void FollowPlugin::notify_followers(const BotContext& bot, std::int64_t slot,
     const auto followers = followers_.find(slot);
     if (followers == followers_.end()) return;
     for (const std::int64_t follower : followers->second) {
-        if (!may_follow(player_in(bot, follower))) continue;  // another player has the slot
+        if (!may_follow(player_in(bot, follower))) continue;  // the follower has left
         bot.message(slot_text(follower), fmt::format("^7[follow] {}", text));
     }
 }

@@ -290,11 +290,13 @@ struct MapRestart : testing::Test {
         game.play([&](GameServer& server) { server.change_map(map); });
         ASSERT_TRUE(game.server.wait_for("done " + map));
     }
-    // Maps are configured in order, so all earlier restarts have been sent after this.
+    // Maps are configured in order, so all earlier restarts have been sent before the last map's
+    // settings. That map may restart, too.
     std::size_t restarts() {
         store("ut4_last", "");
         load("ut4_last");
-        return game.server.commands("map_restart").size();
+        const Commands sent = game.server.commands();
+        return std::count(sent.begin(), std::ranges::find(sent, "done ut4_last"), "map_restart 0");
     }
 
     BotGame game{{{.name = "mapconfig"}}};

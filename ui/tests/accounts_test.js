@@ -50,6 +50,19 @@ test('a user is added, promoted and deleted', async (t) => {
   await assert.rejects(signIn('dana', 'first-password'), /401/);
 });
 
+test('a dismissed administrator has no rights again when another browser sets his password', async (t) => {
+  await fixture.bot.api('POST', '/users', { username: 'eve', password: 'password', role: 'admin' });
+  const [first, second] = [await fixture.open(t, '/accounts'), await fixture.open(t, '/accounts')];
+  for (const page of [first, second]) await button(page, 'Edit eve').click();
+  await field(first, 'Role').selectOption({ label: 'Viewer' });
+  await button(first, 'Save').click();
+  await see(row(first, 'eve'), 'Viewer');
+  await field(second, 'New password').fill('new-password');
+  await button(second, 'Save').click();
+  await see(second, 'The user was saved.');
+  assert.equal((await signIn('eve', 'new-password')).user.role, 'viewer');
+});
+
 test('a viewer keeps a note and changes their password', async (t) => {
   await fixture.bot.api('POST', '/users', {
     username: 'vic',

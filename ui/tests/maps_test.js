@@ -80,10 +80,12 @@ test('settings of a map are created, changed and deleted', async (t) => {
   await field(page, 'Gravity').fill('');
   await field(page, 'Friendly fire').selectOption({ label: 'Off' });
   await checkAppearance(page, 'maps settings form');
+  const { id, ...before } = await storedConfig('ut4_moon');
+  await fixture.bot.api('PUT', `/map-configs/${id}`, { ...before, timelimit: 15 });
   await button(page, 'Save').click();
   await see(page, 'They apply when the map starts.');
-  const { gametype, g_gravity, g_friendlyfire } = await storedConfig('ut4_moon');
-  assert.deepEqual([gametype, g_gravity, g_friendlyfire], ['8', null, 0]);
+  const { gametype, g_gravity, g_friendlyfire, timelimit } = await storedConfig('ut4_moon');
+  assert.deepEqual([gametype, g_gravity, g_friendlyfire, timelimit], ['8', null, 0, 15]);
 
   await button(page, 'Delete').click();
   await button(dialog(page), 'Delete').click();

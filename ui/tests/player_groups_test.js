@@ -50,9 +50,23 @@ test('a member of an assigned group can use admin commands on that server', asyn
   await field(page, 'Level').selectOption(String(1n << 62n));
   await button(dialog(page), 'Save').click();
   await see(row(page, 'Rico'), '(100)');
+
+  const other = await fixture.open(t, new URL(page.url()).pathname);
+  await button(other, 'Edit Rico').click();
+  await button(page, 'Edit Rico').click();
+  await field(page, 'Level').selectOption(String(1n << 20n));
+  await button(dialog(page), 'Save').click();
+  await see(row(page, 'Rico'), '(20)');
+  await field(other, 'Note').fill('Demoted');
+  await button(dialog(other), 'Save').click();
+  await see(row(other, 'Demoted'), '(20)');
+  await button(other, 'Edit Rico').click();
+  await field(other, 'Note').fill('Removed');
   await button(page, 'Remove Rico').click();
   await button(dialog(page), 'Remove').click();
   await see(page, 'was removed');
+  await button(dialog(other), 'Save').click();
+  await see(dialog(other).getByRole('alert'), 'no longer a member');
   assert.deepEqual((await fixture.master.api('GET', `/servers/${id}/users`)).users, []);
 });
 

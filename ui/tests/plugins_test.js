@@ -74,8 +74,21 @@ test('two browsers keep each other’s plugin changes and store none of them', a
   await second.getByRole('switch').click();
   await see(second, 'Saved settings need a restart.');
 
+  for (const page of [first, second]) await page.goto('/plugins/list/vpncheck');
+  await field(second, 'Kick reason').fill('No proxies');
+  await field(first, 'Blocked IP ranges').fill('10.9.0.0-10.9.0.9');
+  for (const page of [first, second]) {
+    await button(page, 'Save').click();
+    await see(page, 'settings were saved');
+  }
+
   const { saved } = await fixture.bot.api('GET', '/config');
-  assert.equal(saved.plugins.find(({ name }) => name === 'firstkill').enabled, false);
+  const entry = (wanted) => saved.plugins.find(({ name }) => name === wanted);
+  assert.equal(entry('firstkill').enabled, false);
+  assert.deepEqual(entry('vpncheck').settings, {
+    blocked_ranges: ['10.9.0.0-10.9.0.9'],
+    kick_reason: 'No proxies',
+  });
   assert.match(fixture.bot.configText(), /secret-hook/);
   assert.doesNotMatch(await first.evaluate(() => JSON.stringify(localStorage)), /secret-hook/);
 });

@@ -45,6 +45,24 @@ test('a new bot is connected to an existing game server, keeping its plugin sett
   await button(page, 'Manage Rico').waitFor();
 });
 
+test('an older page does not bring back the RCON password that somebody has replaced', async (t) => {
+  const bot = await fixture.addBot('Shared', { game: false });
+  const save = (rcon_password) =>
+    fixture.master.api('PUT', `/servers/${bot.id}/config`, {
+      address: '192.0.2.1',
+      port: 27960,
+      rcon_password,
+    });
+  await save('old');
+  const page = await fixture.open(t, `/servers/${bot.id}/settings/configuration`);
+  await field(page, 'Game log').fill('/srv/games.log');
+  await save('new');
+  await button(page, 'Save').click();
+  await see(page, 'The configuration was saved');
+  const { game_log, rcon_password } = await storedConfig(bot);
+  assert.deepEqual([game_log, rcon_password], ['/srv/games.log', 'new']);
+});
+
 test('once its RCON port is cleared, a managed bot kicks on whatever game server it is moved to', async (t) => {
   const next = await Game.start();
   t.after(() => next.stop());

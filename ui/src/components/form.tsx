@@ -13,8 +13,9 @@ import { discardQuestion, useUnsavedChanges } from './unsaved_changes';
 export interface FormProps<Values extends FieldValues, Result> {
   // The stored values. The form follows changes to them unless the user is editing.
   values: Values;
-  // `initial` holds the values before the user's edits. A rejection is shown above the buttons.
-  onSubmit: (values: Values, initial: Values) => Promise<Result>;
+  // `edited` holds only the values that the user has changed: saving these keeps what somebody else
+  // has saved since the form was loaded. A rejection is shown above the buttons.
+  onSubmit: (values: Values, edited: Partial<Values>) => Promise<Result>;
   submitLabel?: string;
   submitVariant?: ButtonProps['variant'];
   success?: SuccessMessage<Result>;
@@ -26,6 +27,18 @@ export interface FormProps<Values extends FieldValues, Result> {
   clearOnSuccess?: boolean; // returns to `values`, as for a password change
   actions?: ReactNode; // further buttons
   children: ReactNode; // the fields of fields.tsx; useFormContext() works here
+}
+
+// Text for comparing values, which can contain group bits.
+function textOf(value: unknown): string {
+  return JSON.stringify(value ?? '', (_, item) => (typeof item === 'bigint' ? `${item}` : item));
+}
+
+function editedValues<Values extends FieldValues>(values: Values, initial: Values) {
+  const edited = Object.entries(values).filter(
+    ([name, value]) => textOf(value) !== textOf(initial[name]),
+  );
+  return Object.fromEntries(edited) as Partial<Values>;
 }
 
 // The buttons stay in view on a long form, so its end may be off the screen when it is submitted.
@@ -46,9 +59,7 @@ export function Form<Values extends FieldValues, Result>(props: FormProps<Values
   useUnsavedChanges(hasChanges && !busy);
   useEffect(() => onDirtyChange?.(hasChanges), [hasChanges]);
 
-  const serialized = JSON.stringify(values, (_, item) =>
-    typeof item === 'bigint' ? `${item}` : item,
-  );
+  const serialized = textOf(values);
   const shownValues = useRef(serialized);
   useEffect(() => {
     if (shownValues.current !== serialized && !isDirty) form.reset(values);
@@ -60,7 +71,8 @@ export function Form<Values extends FieldValues, Result>(props: FormProps<Values
     setBusy(true);
     setError('');
     try {
-      const result = await props.onSubmit(entered, defaultValues as Values);
+      const edited = editedValues(entered, defaultValues as Values);
+      const result = await props.onSubmit(entered, edited);
       // Input typed during the request is kept.
       flushSync(() =>
         props.clearOnSuccess ? form.reset(values) : form.reset(entered, { keepValues: true }),

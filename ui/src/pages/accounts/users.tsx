@@ -21,13 +21,16 @@ const roles = [
   { value: 'admin', label: 'Administrator' },
 ];
 
+const signInNote =
+  'Until then, a dismissed administrator with an open page can create another account: to end all sign-ins at once, change the token secret under Settings > Web and restart.';
+
 function RoleField() {
   return (
     <SelectField
       name="role"
       label="Role"
       options={roles}
-      hint="A viewer can look at the server but not change it. A new role applies from the next sign-in."
+      hint={`A viewer can look at the server but not change it. A new role applies from the next sign-in. ${signInNote}`}
     />
   );
 }
@@ -126,9 +129,7 @@ function EditUser({ user, onClose }: { user: Account; onClose: () => void }) {
     <FormDialog
       title={`Edit ${user.username}`}
       values={{ role: user.role, password: '' }}
-      onSubmit={({ role, password }) =>
-        api.put(`/users/${user.id}`, { role, password: password || undefined })
-      }
+      onSubmit={(_, edited) => api.put(`/users/${user.id}`, edited)}
       success="The user was saved."
       onClose={onClose}
     >
@@ -154,8 +155,13 @@ function DeleteUser({ user }: { user: Account }) {
       onConfirm={() => api.delete(`/users/${user.id}`)}
       success="The user was deleted."
     >
-      The account and its note are deleted; an existing sign-in lasts up to 24 hours. An account
-      with entries in the audit log cannot be deleted: change its role and password instead.
+      <div className="stack">
+        <p>
+          The account and its note are deleted. An account with entries in the audit log cannot be
+          deleted: change its role and password instead.
+        </p>
+        <p>An existing sign-in ends within 24 hours. {signInNote}</p>
+      </div>
     </ConfirmButton>
   );
 }

@@ -21,14 +21,6 @@ import {
   severities,
 } from './report';
 
-// Only changed fields are sent, so that a status set by a fix job in the meantime is kept.
-function saveChanges<Values extends Partial<Report>>(id: number, values: Values, initial: Values) {
-  const changed = Object.entries(values).filter(
-    ([key, value]) => value !== initial[key as keyof Values],
-  );
-  return api.put(`/bug-reports/${id}`, Object.fromEntries(changed));
-}
-
 export function ReportPage({ id }: { id: number }) {
   const query = useGet<{ report: Report; jobs: Job[] }>(`/bug-reports/${id}`, undefined, {
     refetchInterval: 10_000,
@@ -92,7 +84,7 @@ function Content({ report }: { report: Report }) {
           title={`Edit bug report ${id}`}
           wide
           values={{ title, description, steps, severity }}
-          onSubmit={(values, initial) => saveChanges(id, values, initial)}
+          onSubmit={(_, edited) => api.put(`/bug-reports/${id}`, edited)}
           success="The report was saved."
           onClose={() => setIsEditing(false)}
         >
@@ -108,7 +100,7 @@ function Triage({ report: { id, status, admin_notes } }: { report: Report }) {
     <Panel title="Triage">
       <Form
         values={{ status, admin_notes }}
-        onSubmit={(values, initial) => saveChanges(id, values, initial)}
+        onSubmit={(_, edited) => api.put(`/bug-reports/${id}`, edited)}
         success="The report was saved."
       >
         <SelectField name="status" label="Status" options={optionsOf(reportStatuses)} />

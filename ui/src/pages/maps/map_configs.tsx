@@ -1,6 +1,6 @@
 import { Link, Route, Switch, useLocation } from 'wouter';
 
-import { useServerQuery, useServerSource } from '../../api/server_source';
+import { type ServerSource, useServerQuery, useServerSource } from '../../api/server_source';
 import { useIsAdmin } from '../../api/session';
 import type { MapConfig } from '../../api/types';
 import { ConfirmButton } from '../../components/confirm';
@@ -22,11 +22,13 @@ function withChosenGameType(config: MapConfig): MapConfig {
   return config.source === 'auto' ? { ...config, gametype: '', supported_gametypes: '' } : config;
 }
 
+async function loadMapConfigs(source: ServerSource): Promise<MapConfig[]> {
+  return (await source.mapConfigs()).map(withChosenGameType);
+}
+
 function useMapConfigs() {
   // Keyed by role: a list without the console commands must not reach an administrator's form.
-  return useServerQuery(['map-configs', useIsAdmin()], async (source) =>
-    (await source.mapConfigs()).map(withChosenGameType),
-  );
+  return useServerQuery(['map-configs', useIsAdmin()], loadMapConfigs);
 }
 
 export function MapConfigs() {
@@ -129,6 +131,11 @@ function ConfigEditor({ config }: { config: MapConfig }) {
   const [, navigate] = useLocation();
   const { applyMapConfig, resetMapConfig } = source;
   const name = config.map_name;
+  const save = async (_: MapConfig, edited: Partial<MapConfig>) => {
+    const stored = (await loadMapConfigs(source)).find(({ map_name }) => map_name === name);
+    const settings = { ...editableSettings(stored ?? config), ...edited };
+    return source.saveMapConfig({ ...settings, source: 'user' });
+  };
   return (
     <Panel
       title={name}
@@ -176,7 +183,7 @@ function ConfigEditor({ config }: { config: MapConfig }) {
     >
       <Form
         values={editableSettings(config)}
-        onSubmit={(values) => source.saveMapConfig({ ...values, source: 'user' })}
+        onSubmit={save}
         success="The settings were saved. They apply when the map starts."
       >
         <MapSettingsFields />

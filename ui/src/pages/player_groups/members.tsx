@@ -227,11 +227,18 @@ interface MemberProps {
 }
 
 function EditMember({ groupId, member, onClose }: MemberProps & { onClose: () => void }) {
+  const save = async (_: unknown, edited: Partial<Member>) => {
+    const { members } = await api.get<{ members: Member[] }>(`/player-groups/${groupId}/members`);
+    const stored = members.find(({ client_guid }) => client_guid === member.client_guid);
+    if (!stored) throw new Error('This player is no longer a member.');
+    const { group_bits, note } = { ...stored, ...edited };
+    return api.put(memberPath(groupId, member), { group_bits, note });
+  };
   return (
     <FormDialog
       title={`Edit ${plainName(member)}`}
       values={{ group_bits: member.group_bits, note: member.note }}
-      onSubmit={(body) => api.put(memberPath(groupId, member), body)}
+      onSubmit={save}
       success="The member was saved."
       onClose={onClose}
     >

@@ -63,24 +63,19 @@ function formValues(fields: SettingField[], settings: Settings): Settings {
   );
 }
 
-// Only edited values are written, so that the others keep following their defaults. Stored keys that
-// the catalog does not describe are kept.
-function editedSettings(
-  fields: SettingField[],
-  settings: Settings,
-  values: Settings,
-  initial: Settings,
-): Settings {
-  const edited = fields
-    .filter(({ key }) => JSON.stringify(values[key]) !== JSON.stringify(initial[key]))
-    .map((field) => [field.key, fromFormValue(field, values[field.key])]);
-  return { ...settings, ...Object.fromEntries(edited) };
+function fromFormValues(fields: SettingField[], values: Settings): Settings {
+  return Object.fromEntries(
+    fields
+      .filter(({ key }) => key in values)
+      .map((field) => [field.key, fromFormValue(field, values[field.key])]),
+  );
 }
 
 interface PluginFormProps {
   fields: SettingField[];
   settings: Settings;
-  onSave: (settings: Settings) => Promise<unknown>;
+  // Receives only the edited settings, so that the others keep following their defaults.
+  onSave: (edited: Settings) => Promise<unknown>;
 }
 
 // A form generated from a plugin's entry in the catalog.
@@ -88,7 +83,7 @@ export function PluginForm({ fields, settings, onSave }: PluginFormProps) {
   return (
     <Form
       values={formValues(fields, settings)}
-      onSubmit={(values, initial) => onSave(editedSettings(fields, settings, values, initial))}
+      onSubmit={(_, edited) => onSave(fromFormValues(fields, edited))}
       success="The plugin’s settings were saved."
       actions={<RestoreDefaults fields={fields} />}
     >

@@ -133,6 +133,10 @@ function PluginSwitch({ plugin }: { plugin: Plugin }) {
 
 function PluginSettings({ name }: { name: string }) {
   const source = useServerSource();
+  const save = async (edited: object) => {
+    const stored = (await source.plugins()).entries.find((entry) => entry.name === name);
+    return source.savePlugin(name, { settings: { ...stored?.settings, ...edited } });
+  };
   return (
     <>
       <BackLink to="/" label="All plugins" />
@@ -150,7 +154,7 @@ function PluginSettings({ name }: { name: string }) {
               <PluginForm
                 fields={plugin.schema.fields}
                 settings={plugin.settings ?? {}}
-                onSave={(settings) => source.savePlugin(name, { settings })}
+                onSave={save}
               />
             </Panel>
           );

@@ -65,9 +65,10 @@ function withoutBlanks(values: object) {
 
 export function Configuration({ server }: ServerProps) {
   const path = `/servers/${server.id}/config`;
-  const save = async (values: Values) => {
+  const save = async (_: Values, edited: Partial<Values>) => {
     // The request replaces the whole configuration, including the plugins, which are edited elsewhere.
     const { config } = await api.get<StoredConfig>(path);
+    const values = { ...formValues({ server }, config), ...edited };
     await api.put(path, {
       ...withoutBlanks({
         ...values,

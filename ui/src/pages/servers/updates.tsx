@@ -100,12 +100,10 @@ export function UpdateSettingsForm({ base, settings }: { base: string; settings:
     channel: settings.update_channel,
     interval_secs: settings.update_interval,
   };
-  const save = async ({ enabled, channel, interval_secs }: typeof stored) => {
-    if (channel !== stored.channel) await api.put(`${base}/update-channel`, { channel });
-    if (interval_secs !== stored.interval_secs) {
-      await api.put(`${base}/update-interval`, { interval_secs });
-    }
-    if (enabled !== stored.enabled) await api.put(`${base}/update-enabled`, { enabled });
+  const save = async (_: unknown, { enabled, channel, interval_secs }: Partial<typeof stored>) => {
+    if (channel !== undefined) await api.put(`${base}/update-channel`, { channel });
+    if (interval_secs !== undefined) await api.put(`${base}/update-interval`, { interval_secs });
+    if (enabled !== undefined) await api.put(`${base}/update-enabled`, { enabled });
   };
 
   return (

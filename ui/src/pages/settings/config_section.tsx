@@ -147,21 +147,21 @@ export function useConfig() {
 }
 
 // The API cannot remove a key. An RCON address or port that is cleared gets the value it falls back to.
-function changedValues(values: ConfigSection, initial: ConfigSection): ConfigSection {
+function withFallbacks(edited: ConfigSection, values: ConfigSection): ConfigSection {
   const fallbacks: ConfigSection = { rcon_ip: values.public_ip, rcon_port: values.port };
-  const changed = Object.entries(values)
-    .filter(([key, value]) => JSON.stringify(value ?? '') !== JSON.stringify(initial[key] ?? ''))
-    .map(([key, value]) => [key, key in fallbacks ? value || fallbacks[key] : value]);
-  return Object.fromEntries(changed);
+  const filled = Object.entries(edited).map(([key, value]) => [
+    key,
+    key in fallbacks ? value || fallbacks[key] : value,
+  ]);
+  return Object.fromEntries(filled);
 }
 
 // One table of the configuration file. Only changed keys are sent.
 export function ConfigSectionForm({ name }: { name: SectionName }) {
   const { title, fields } = sections[name];
-  const save = async (values: ConfigSection, initial: ConfigSection) => {
-    const change = changedValues(values, initial);
-    if (Object.keys(change).length === 0) return 'Nothing has changed.';
-    await saveConfig({ [name]: change });
+  const save = async (values: ConfigSection, edited: ConfigSection) => {
+    if (Object.keys(edited).length === 0) return 'Nothing has changed.';
+    await saveConfig({ [name]: withFallbacks(edited, values) });
     return 'The settings were saved.';
   };
   return (

@@ -97,6 +97,21 @@ test('a kick and a ban take two taps on a phone', async (t) => {
   assert.deepEqual(guids, [camper.guid, cheater.guid, '']);
 });
 
+test('the second half of a slow double click reaches no button of the dialog', async (t) => {
+  await fixture.join(13, 'red', 'Lucky');
+  const page = await fixture.open(t, '/live');
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Animation.enable');
+  await devtools.send('Animation.setPlaybackRate', { playbackRate: 0 });
+  await button(page, 'Manage Lucky').click();
+  const isHit = await button(page, 'Ban for 1 day').evaluate((element) => {
+    for (const animation of document.getAnimations()) animation.currentTime = 450;
+    const { x, y } = element.getBoundingClientRect();
+    return document.elementFromPoint(x + 5, y + 5) === element;
+  });
+  assert.equal(isHit, false);
+});
+
 test('chat, private messages, mutes and map changes reach the game', async (t) => {
   await fixture.join(6, 'blue', 'Loud');
   const page = await fixture.open(t, '/live');

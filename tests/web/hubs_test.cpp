@@ -196,6 +196,18 @@ TEST_F(HubRoutes, progress_is_shown_only_under_the_actions_hub) {
               "404 Unknown or expired action");
 }
 
+TEST_F(HubRoutes, a_name_is_refused_only_while_a_bot_is_being_installed_under_it) {
+    const auto install = [&](const std::string& slug) {
+        return send("POST", "/clients", Json{{"slug", slug}, {"server_name", "A"}}.dump()).status;
+    };
+    EXPECT_EQ(install("server"), 202);
+    EXPECT_EQ(install("server"), 409);
+    app.master.hub_action_logs.set_result(
+        {app.master.hub_actions.take(hub_id).at(0).id, false, ""});
+    EXPECT_EQ(install("server"), 202);
+    EXPECT_EQ(install("server-2"), 202);
+}
+
 TEST_F(HubRoutes, a_successful_uninstall_deletes_the_row_even_after_the_log_was_purged) {
     const auto removed = add_server("a", hub_id);
     const auto failed = add_server("b", hub_id);

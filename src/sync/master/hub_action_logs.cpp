@@ -1,5 +1,6 @@
 #include "sync/master/hub_action_logs.h"
 
+#include <algorithm>
 #include <array>
 #include <utility>
 
@@ -16,9 +17,15 @@ std::string_view action_kind(const HubAction& action) {
     return labels[action.index()];
 }
 
-void HubActionLogs::open(const std::string& action_id, HubActionLog log) {
+bool HubActionLogs::open(const std::string& action_id, HubActionLog log) {
     std::lock_guard lock(mutex_);
+    const auto conflicts = [&](const auto& entry) {
+        const HubActionLog& other = entry.second;
+        return other.hub_id == log.hub_id && other.slug == log.slug && !other.result;
+    };
+    if (!log.slug.empty() && std::ranges::any_of(logs_, conflicts)) return false;
     logs_.insert_or_assign(action_id, std::move(log));
+    return true;
 }
 
 std::optional<HubActionLog> HubActionLogs::find(const std::string& action_id) const {

@@ -21,6 +21,7 @@ struct HubActionLog {
     std::vector<HubProgressEvent> events = {};  // the first 100, in order of arrival
     std::optional<HubResponse> result = {};
     Time expires_at = now() + std::chrono::days(1);
+    std::string slug = {};  // of a bot that is being installed
 };
 
 // The label of an action in logs and in the web API, such as "install_client".
@@ -30,7 +31,8 @@ std::string_view action_kind(const HubAction& action);
 // 10 minutes after its result, or a day after it was opened. Thread-safe.
 class HubActionLogs {
 public:
-    void open(const std::string& action_id, HubActionLog log);
+    // False, without a new log, while the hub installs another bot under the same slug.
+    bool open(const std::string& action_id, HubActionLog log);
 
     // nullopt for an unknown or purged action.
     std::optional<HubActionLog> find(const std::string& action_id) const;

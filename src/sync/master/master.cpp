@@ -31,7 +31,9 @@ HubResponse Master::send_action_to_hub(Id hub_id, HubAction action,
 
 std::string Master::enqueue_hub_action(Id hub_id, HubAction action) {
     std::string action_id = uuid4();
-    hub_action_logs.open(action_id, {hub_id, std::string(action_kind(action))});
+    HubActionLog log{hub_id, std::string(action_kind(action))};
+    if (const auto* bot = std::get_if<hub_action::InstallClient>(&action)) log.slug = bot->slug;
+    if (!hub_action_logs.open(action_id, std::move(log))) return {};
     hub_actions.post(hub_id, {action_id, std::move(action)});
     return action_id;
 }

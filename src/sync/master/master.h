@@ -87,7 +87,8 @@ public:
                                    const std::stop_token& stop = {});
 
     // Queues the action and returns the id under which `hub_action_logs` collects its progress and
-    // its result.
+    // its result. Returns an empty id, and queues nothing, for the installation of a bot while the
+    // hub installs another one under the same slug.
     std::string enqueue_hub_action(Id hub_id, HubAction action);
 
     // As enqueue_hub_action(), for a caller that acts on the result. The ticket receives it even

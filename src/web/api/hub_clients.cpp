@@ -102,7 +102,14 @@ Response enqueue_with_follow_up(const Call& call, const HubClient& client, sync:
 Response install_client(const Call& call) {
     const auto id = call.id();
     auto action = call.body<sync::hub_action::InstallClient>();
-    return action_accepted(require_master_for_hubs(call).enqueue_hub_action(id, std::move(action)));
+    const std::string slug = action.slug;
+    const auto action_id = require_master_for_hubs(call).enqueue_hub_action(id, std::move(action));
+    if (action_id.empty()) {
+        throw Failure(
+            409, "A server is already being installed as '{}'. Repeat this when it is finished.",
+            slug);
+    }
+    return action_accepted(action_id);
 }
 
 void delete_client_rows(Storage& storage, const HubClient& client) try {

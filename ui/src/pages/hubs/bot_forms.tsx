@@ -61,24 +61,26 @@ function unusedSlug(name: string, bots: HubBot[]): string {
   return slug;
 }
 
-export function InstallBot(props: { hubId: number; bots: HubBot[]; onClose: () => void }) {
-  const { hubId, bots, onClose } = props;
+export function InstallBot({ hubId, onClose }: { hubId: number; onClose: () => void }) {
   const [values] = useState(() => ({
     ...defaultGameSettings,
     rcon_password: randomPassword(),
     server_name: '',
     withGame: true,
   }));
-  const install = ({ server_name, withGame, ...game }: typeof values) =>
-    trackAction(
+  const install = async ({ server_name, withGame, ...game }: typeof values) => {
+    // Somebody else may have installed a server while the page was open.
+    const { clients } = await api.get<{ clients: HubBot[] }>(`/hubs/${hubId}`);
+    return trackAction(
       hubId,
       `Installation of ${withoutColors(server_name)}`,
       api.post(`/hubs/${hubId}/clients`, {
-        slug: unusedSlug(server_name, bots),
+        slug: unusedSlug(server_name, clients),
         server_name,
         game_server: withGame ? { ...game, hostname: game.hostname || server_name } : undefined,
       }),
     );
+  };
 
   return (
     <FormDialog

@@ -62,7 +62,7 @@ export function Bots({ hubId, bots, isOnline }: BotsProps) {
         ]}
       />
       {selected === 'new' ? (
-        <InstallBot hubId={hubId} bots={bots} onClose={close} />
+        <InstallBot hubId={hubId} onClose={close} />
       ) : (
         selected && (
           <ManageBot

@@ -171,6 +171,9 @@ TEST_F(PlayerActions, a_group_change_reaches_the_store_and_the_live_player) {
         EXPECT_NE(stored.group_bits, 0U);
         EXPECT_EQ(app_.clients.get_by_cid("3")->level(), group["level"]);
     }
+    EXPECT_THAT(error_of(app_.put(path, R"({"group_id": 16})")),
+                testing::StartsWith("409 This is the last Super Admin."));
+    EXPECT_EQ(app_.clients.get_by_cid("3")->level(), 100U);
     EXPECT_EQ(error_of(app_.put("/api/v1/players/99/group", R"({"group_id": 999})")),
               "404 Group not found");
     EXPECT_EQ(error_of(app_.put("/api/v1/players/99/group", R"({"group_id": 16})")),

@@ -33,6 +33,12 @@ test('a player is found by a former name and put into the highest group', async 
     (await fixture.bot.api('GET', `/players/${player.id}`)).client.group_name,
     'Super Admin',
   );
+  await button(page, 'Change group').click();
+  await field(page, 'Group').selectOption({ label: 'Guest (level 0)' });
+  await button(page, 'Save').click();
+  await see(dialog(page).getByRole('alert'), 'This is the last Super Admin.');
+  page.once('dialog', (question) => question.accept());
+  await button(dialog(page), 'Cancel').click();
   // The list derives the group from group_bits, which is 2^62 here.
   await link(page.getByRole('main'), 'Players').click();
   await row(page, 'Super Admin').waitFor();

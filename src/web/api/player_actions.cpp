@@ -126,8 +126,16 @@ Response update_player_group(const Call& call) {
     const Group group =
         or_404(or_empty(call, [&](Storage& store) { return store.get_group(group_id); }),
                "Group not found");
-    or_404(or_empty(call, [&](Storage& store) { return store.get_client(id); }),
-           "Player not found");
+    const Client player = or_404(
+        or_empty(call, [&](Storage& store) { return store.get_client(id); }), "Player not found");
+    // A fleet's bots refuse !iamgod.
+    if (call.app.bot_context != nullptr && group.level < level::owner &&
+        player.level() >= level::owner &&
+        call.storage().get_client_count_by_level(level::owner) <= 1) {
+        throw Failure(409,
+                      "This is the last Super Admin. Make another player one first: without any, "
+                      "whoever types !iamgod becomes one.");
+    }
 
     // Level 0 is stored as bit 0.
     const std::uint64_t bits = std::max<std::uint64_t>(bits_of_level(group.level), 1);

@@ -143,6 +143,12 @@ void Poller::check_present_player(const Client& player, const StatusPlayer& row)
                                 .guid = player.guid,
                                 .ip = player.ip.value_or("")});
     }
+    // Another bot with the same database may have changed the level.
+    if (const auto stored = bot_.storage.get_client(player.id)) {
+        bot_.clients.update_same(*player.cid, player.serial, [&](Client& live) {
+            if (live.group_bits == player.group_bits) live.group_bits = stored->group_bits;
+        });
+    }
     const bool is_banned = bot_.storage.is_banned(player.id);
     if (is_banned != player.banned) {
         bot_.clients.update_same(*player.cid, player.serial,

@@ -70,6 +70,7 @@ TEST_F(Polling, preserves_changed_rights) {
     storage->set_client_group_bits(id, 0);
     poller_.tick(3);
     EXPECT_EQ(storage->get_client(id)->group_bits, 0U);
+    EXPECT_EQ(clients.get_by_cid("3")->group_bits, 0U) << "another bot can share the database";
     EXPECT_EQ(storage->get_client(id)->auth, "account");
 }
 

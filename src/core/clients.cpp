@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "core/colors.h"
 #include "model/level.h"
 
 namespace qv {
@@ -35,8 +36,8 @@ std::optional<Client> Clients::disconnect_if(std::string_view cid,
     const auto player = players_.find(cid);
     if (player == players_.end() || !predicate(player->second)) return std::nullopt;
     slots_->set_serial(slot_number(cid).value_or(-1), 0);
-    departures_.push_front({player->first, player->second.guid, player->second.name,
-                            std::chrono::steady_clock::now()});
+    departures_.push_front({player->first, player->second.guid, player->second.ip,
+                            player->second.name, std::chrono::steady_clock::now()});
     if (departures_.size() > max_departures) departures_.pop_back();
     return std::move(players_.extract(player).mapped());
 }
@@ -47,13 +48,28 @@ std::string Clients::previous_name(std::string_view cid) const {
     return departure == departures_.end() ? std::string() : departure->name;
 }
 
+std::optional<std::string> Clients::predecessor_within(std::string_view cid,
+                                                       std::chrono::seconds period) const {
+    std::shared_lock lock(mutex_);
+    const auto player = players_.find(cid);
+    if (player == players_.end()) return std::nullopt;
+    const auto start = std::chrono::steady_clock::now() - period;
+    const auto departure = std::ranges::find_if(departures_, [&](const Departure& left) {
+        return left.cid == cid && left.time > start &&
+               is_other_player(player->second, left.guid, left.ip);
+    });
+    return departure == departures_.end() ? std::nullopt : std::optional(departure->name);
+}
+
 std::vector<std::string> Clients::names_left_within(std::chrono::seconds period) const {
     std::shared_lock lock(mutex_);
     const auto start = std::chrono::steady_clock::now() - period;
     std::vector<std::string> names;
     for (const Departure& departure : departures_) {
         const bool has_returned = std::ranges::any_of(players_, [&](const auto& player) {
-            return !departure.guid.empty() && player.second.guid == departure.guid;
+            return !departure.guid.empty() && player.second.guid == departure.guid &&
+                   contains_ignoring_case(strip_colors(player.second.display_name()),
+                                          strip_colors(departure.name));
         });
         if (departure.time > start && !has_returned) names.push_back(departure.name);
     }

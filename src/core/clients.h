@@ -33,8 +33,11 @@ public:
                                         const std::function<bool(const Client&)>& predicate);
     // The name of the player who left the slot last; empty when nobody has.
     std::string previous_name(std::string_view cid) const;
+    // The name of another player who held this occupied slot less than `period` ago.
+    std::optional<std::string> predecessor_within(std::string_view cid,
+                                                  std::chrono::seconds period) const;
     // The names of the players who left less than `period` ago, among the last 100, and have not
-    // returned.
+    // returned under a name that contains the old one.
     std::vector<std::string> names_left_within(std::chrono::seconds period) const;
 
     std::optional<Client> get_by_cid(std::string_view cid) const;
@@ -77,6 +80,7 @@ private:
     struct Departure {
         std::string cid;
         std::string guid;
+        std::optional<std::string> ip;
         std::string name;
         std::chrono::steady_clock::time_point time;
     };

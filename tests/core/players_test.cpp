@@ -93,6 +93,30 @@ TEST(PlayerTable, names_the_players_who_left_within_a_period) {
     EXPECT_THAT(players.names_left_within(std::chrono::seconds(0)), IsEmpty());
 }
 
+TEST(PlayerTable, names_the_other_player_who_held_a_slot_within_a_period) {
+    const auto player = [](const char* guid, const char* name, const char* ip) {
+        Client client(guid, name);
+        client.ip = ip;
+        return client;
+    };
+    Clients players;
+    players.connect("3", player("EVE", "Eve", "10.0.0.1"));
+    players.disconnect("3");
+    EXPECT_EQ(players.predecessor_within("3", std::chrono::hours(1)), std::nullopt) << "empty";
+    // Some clients connect twice, the first time without a GUID.
+    for (const char* guid : {"", "BO"}) {
+        players.disconnect("3");
+        players.connect("3", player(guid, "Bo", "10.0.0.2"));
+        EXPECT_EQ(players.predecessor_within("3", std::chrono::hours(1)), "Eve") << guid;
+    }
+    EXPECT_EQ(players.predecessor_within("3", std::chrono::seconds(0)), std::nullopt);
+
+    players.connect("4", player("", "Bo", "10.0.0.2"));
+    players.disconnect("4");
+    players.connect("4", player("BO", "Renamed", "10.0.0.2"));
+    EXPECT_EQ(players.predecessor_within("4", std::chrono::hours(1)), std::nullopt) << "the same";
+}
+
 TEST(PlayerTable, does_not_apply_a_stale_update_to_the_next_occupant) {
     Clients players;
     const std::uint64_t first = players.connect("3", Client("a", "Ana"));

@@ -182,6 +182,9 @@ TEST_F(ChatCommands, do_not_reach_another_player_when_the_named_one_has_just_lef
     game.join(2, {.name = "[QV]Ana", .guid = "GUID-Ana"});
     EXPECT_THAT(say("!slap ana"), ElementsAre(HasSubstr("Multiple matches"), HasSubstr("QV")))
         << "Ana has returned under another name";
+    game.leave(2);
+    game.join(2, {.name = "Lilith", .guid = "GUID-Ana"});
+    EXPECT_THAT(say("!slap ana"), ElementsAre("tell 0 ^3ana ^7has already left"));
 }
 
 TEST_F(ChatCommands, do_not_take_a_longer_name_for_that_of_a_player_who_is_offline) {
@@ -363,6 +366,12 @@ TEST_F(ChatCommands, force_the_vote_that_is_running) {
         game.play([&](auto& server) { server.call_vote(3, c.vote); });
         EXPECT_EQ(say_as(level::admin, "!forcevote yes"), c.commands) << c.vote;
     }
+    game.join(2, "Ana");
+    game.play([](auto& server) { server.call_vote(3, "kick 2"); });
+    game.leave(2);
+    game.join(5, "Ana");
+    EXPECT_EQ(say_as(level::admin, "!forcevote yes"),
+              (Commands{"veto", "clientkick 5", "tell 0 ^7Passed: ^3kick 2"}));
     game.join(2, "Ana");
     game.play([](auto& server) { server.call_vote(3, "kick 2"); });
     game.leave(2);

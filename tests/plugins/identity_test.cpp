@@ -290,19 +290,22 @@ using Penalties = Identity;
 
 TEST_F(Penalties, spare_the_next_occupant_of_the_slot) {
     const std::pair<const char*, std::size_t> cases[] = {
-        {"!ban 1", 1}, {"!tempban 1", 1}, {"!kick 1", 0}, {"!mute 1", 0}};
+        {"!ban 2", 1}, {"!tempban 3", 1}, {"!kick 4", 0}, {"!mute 5", 0}};
+    int slot = 1;
     for (const auto& [command, stored] : cases) {
         const std::string guid = std::string("GUID of ") + command;
-        game.leave(1);
-        game.join(1, {.name = "Eve", .guid = guid});
+        game.join(++slot, {.name = "Eve", .guid = guid});
         const Commands sent = game.play([&](GameServer& server) {
             server.say(0, command);
-            server.leave(1);
-            server.join(1, {.name = "Innocent"});
+            server.leave(slot);
+            server.join(slot, {.name = "Innocent"});
         });
         EXPECT_THAT(sent, ElementsAre(StartsWith("tell 0 "))) << command;
         const auto eve = game.storage->get_client_by_guid(guid).value();
         EXPECT_EQ(game.storage->get_penalties(eve.id, std::nullopt).size(), stored) << command;
+
+        // Another admin types the same a moment later.
+        EXPECT_THAT(game.say(0, command), ElementsAre(HasSubstr("has just left slot"))) << command;
     }
 }
 

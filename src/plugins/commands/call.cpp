@@ -1,6 +1,7 @@
 #include "plugins/commands/call.h"
 
 #include <algorithm>
+#include <chrono>
 #include <utility>
 
 #include "base/text.h"
@@ -8,6 +9,19 @@
 #include "plugins/commands/player_search.h"
 
 namespace qv {
+namespace {
+
+// While an admin types a slot number, another one may kick the player whom both mean.
+void check_same_occupant(const BotContext& bot, std::string_view slot, const Client& target) {
+    if (const auto left = bot.clients.predecessor_within(slot, std::chrono::seconds(10))) {
+        throw RequestError(
+            "^3{} ^7has just left slot {}, which ^3{} ^7has now: use the name or wait", *left, slot,
+            target.display_name());
+    }
+}
+
+}  // namespace
+
 Call::Call(const Command& command, std::string_view arguments, const BotContext& context,
            CommandState& command_state, const Client& issuer, const Client& runs_as,
            Channel channel)
@@ -91,7 +105,9 @@ Client Call::one_player() {
 }
 
 Client Call::one_target() {
+    const std::string_view query = peek_word();
     Client target = one_player();
+    check_same_occupant(bot, query, target);
     check_may_act_on(target);
     return target;
 }
@@ -113,7 +129,9 @@ Client Call::one_known_player() {
 }
 
 Client Call::one_known_target() {
+    const std::string_view query = peek_word();
     Client target = one_known_player();
+    check_same_occupant(bot, query, target);
     check_may_act_on(target);
     return target;
 }

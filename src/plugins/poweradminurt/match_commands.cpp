@@ -34,8 +34,13 @@ void apply_vote(Call& call, const CommandState::Vote& vote) {
     } else if (name == "nextmap" && is_map_name(argument)) {
         call.bot.set_cvar("g_nextmap", argument);
     } else if (name == "kick" && slot_number(argument)) {
-        const auto player = std::ranges::find(vote.players, argument, &Client::cid);
-        if (player == vote.players.end() || !call.bot.clients.slots()->still_holds(*player)) {
+        const auto named = std::ranges::find(vote.players, argument, &Client::cid);
+        std::optional<Client> player;
+        if (named != vote.players.end()) {
+            // A player with an id may have reconnected, into any slot.
+            player = named->id > 0 ? call.bot.clients.get_by_id(named->id) : *named;
+        }
+        if (!player || !call.bot.clients.slots()->still_holds(*player)) {
             throw RequestError("^7That player has left");
         }
         call.check_may_act_on(*player);

@@ -7,6 +7,7 @@
 #include "base/directory.h"
 #include "base/error_prefix.h"
 #include "base/file.h"
+#include "base/file_lock.h"
 #include "base/log.h"
 #include "base/random.h"
 #include "base/temporary_file.h"
@@ -71,6 +72,8 @@ void download(const UrtMirror& mirror, TemporaryFile& archive, const std::stop_t
 void unpack(const fs::path& archive, ArchiveFormat format, const fs::path& install_dir,
             const std::stop_token& stop) {
     check_archive(archive, format);
+    // A hub and its bot can install into the same directory.
+    const Descriptor lock = lock_for_replacement(install_dir, stop);
     const fs::path marker = incomplete_marker_path(install_dir);
     with_error_prefix(marker.native(), [&] { replace_file(marker, ""); });
     extract_archive(archive, install_dir, format, stop);

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "base/directory.h"
 #include "base/file.h"
 #include "host/install_layout.h"
@@ -105,6 +107,16 @@ TEST_F(GameDownload, makes_the_executable_executable) {
                  test::zip_archive({{"g/Quake3-UrT-Ded.x86_64"}, {"g/q3ut4/zUrT43_001.pk3"}}));
     fetch({"/game.zip"}, cache);
     EXPECT_EQ(test::file_mode(install / "Quake3-UrT-Ded.x86_64"), 0755u);
+}
+
+TEST_F(GameDownload, two_installations_into_one_directory_do_not_mix_their_files) {
+    std::vector<test::ArchiveEntry> files;
+    for (int number = 0; number < 500; ++number)
+        files.push_back({fmt::format("g/q3ut4/{}", number)});
+    create_directory_tree(cache);
+    replace_file(cache / "game.zip", test::zip_archive(files));
+    const std::jthread other([&] { EXPECT_NO_THROW(fetch({"/game.zip"}, cache)); });
+    EXPECT_NO_THROW(fetch({"/game.zip"}, cache));
 }
 
 TEST_F(GameDownload, a_half_unpacked_game_is_not_installed) {

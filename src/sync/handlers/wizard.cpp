@@ -2,6 +2,7 @@
 
 #include "base/ascii.h"
 #include "base/error.h"
+#include "base/file_lock.h"
 #include "base/home.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -62,7 +63,7 @@ std::uint16_t choose_port(std::uint16_t requested, const std::string& slug,
     return *port;
 }
 
-// Ports need no check: choose_port() has avoided those of the siblings.
+// Ports need no check: choose_port() avoids those of the siblings.
 void check_sibling_conflicts(const Siblings& siblings, const std::string& slug,
                              const GameServerWizardParams& params) {
     for (const host::SiblingInstance& sibling : siblings) {
@@ -142,9 +143,7 @@ response::InstallComplete run_wizard_install(GameServerWizardParams params,
     const std::string directory = params.install_path;
     check_request(params, slug, wizard);
     params.public_ip = choose_public_address(params.public_ip, environment, stop);
-    const Siblings siblings = host::scan_sibling_urt_instances(environment.unit_dir);
-    params.port = choose_port(params.port, slug, siblings);
-    check_sibling_conflicts(siblings, slug, params);
+    check_sibling_conflicts(host::scan_sibling_urt_instances(environment.unit_dir), slug, params);
 
     std::optional<std::string> service;
     const auto download = [&] {
@@ -157,6 +156,11 @@ response::InstallComplete run_wizard_install(GameServerWizardParams params,
     };
     host::install_game_or_restore(environment.unit_dir, slug, directory, download, [&] {
         job.set_stage("configuring", 75);
+        // No other bot may choose a port between this choice and the unit that names it.
+        Descriptor lock;
+        if (params.register_systemd) lock = lock_for_replacement(environment.unit_dir, stop);
+        params.port =
+            choose_port(params.port, slug, host::scan_sibling_urt_instances(environment.unit_dir));
         host::write_game_config(directory, host::generate_server_cfg(params, wizard.server_name));
 
         if (params.register_systemd) {

@@ -232,6 +232,24 @@ TEST_F(Installation, runs_one_installation_at_a_time) {
     release->count_down();
 }
 
+TEST_F(Installation, two_bots_that_install_at_the_same_time_get_different_ports) {
+    HandlerContext other{.storage = *storage,
+                         .config_path = home / "qv-beta/qv.toml",
+                         .server_name = "Beta",
+                         .update_settings = update_settings,
+                         .environment = context.environment};
+    auto others_params = params;
+    others_params.install_path = home / "other";
+    dispatch(request::InstallGameServerWizard{others_params}, other);
+    const auto port = run_wizard().port;
+    ClientResponse status;
+    EXPECT_TRUE(test::eventually([&] {
+        status = dispatch(request::InstallStatus{}, other);
+        return std::holds_alternative<response::InstallComplete>(status);
+    }));
+    EXPECT_NE(std::get<response::InstallComplete>(status).port, port);
+}
+
 TEST_F(Installation, can_be_repeated_after_no_thread_could_be_started) {
     {
         const test::NoNewThreads limit;

@@ -4,6 +4,7 @@
 #include <optional>
 #include <thread>
 
+#include "base/critical_section.h"
 #include "base/log.h"
 #include "base/restart.h"
 #include "base/thread.h"
@@ -44,7 +45,8 @@ std::jthread start_restart_watcher(const Latest<bool>& changes) {
     return start_thread("restart-watch", [&changes](const std::stop_token& stop) {
         if (!changes.newer_than(0, forever, stop)) return;
         log::warn("Configuration updated by master — exiting for restart");
-        exit_for_restart();
+        // exit_process() waits too, but would delay a shutdown.
+        if (wait_for_critical_sections(stop)) exit_for_restart();
     });
 }
 

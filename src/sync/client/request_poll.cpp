@@ -37,11 +37,13 @@ std::string submission_body(ClientResponseSubmission submission) {
 void poll_requests(MasterLink& link, const Connection& connection, HandlerContext& context) {
     for (const PendingRequestItem& item : fetch_requests(link, connection, context.stop)) {
         if (context.stop.stop_requested()) return;
-        const std::string body =
-            submission_body({item.request_id, dispatch(item.request, context)});
+        ClientResponse answer = dispatch(item.request, context);
+        const bool completes_install = std::holds_alternative<response::InstallComplete>(answer);
+        const std::string body = submission_body({item.request_id, std::move(answer)});
         try {
             const auto response = link.post("responses", body, context.stop);
             if (!response.ok()) throw Error("status {}", response.status_text());
+            if (completes_install) context.install_job.set_delivered();
         } catch (const Error& error) {
             log::warn("Failed to send request response to master", {{"error", error.what()}});
         }

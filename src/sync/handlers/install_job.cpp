@@ -34,7 +34,9 @@ void InstallJob::run(const Work& work, const std::stop_token& stop) {
     const CriticalSection critical;
     try {
         response::InstallComplete result = work(stop);
+        const auto earlier = delivered_.get().version;
         state_.change([&](State& state) { state = {.result = std::move(result)}; });
+        delivered_.newer_than(earlier, std::chrono::seconds(10), stop);
     } catch (const std::exception& error) {
         log::warn("Game server installation failed", {{"error", error.what()}});
         state_.change([&](State& state) {

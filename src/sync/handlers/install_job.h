@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "base/guarded.h"
+#include "base/latest.h"
 #include "sync/protocol/response.h"
 
 namespace qv::sync {
@@ -26,6 +27,10 @@ public:
     // InstallComplete after a success, else InstallProgress.
     ClientResponse status() const;
 
+    // The master has received the InstallComplete. Until then, for at most 10 s, a restart of the
+    // process waits: it would lose the port and the password that the master has to store.
+    void set_delivered() { delivered_.set(true); }
+
 private:
     struct State {
         response::InstallProgress progress = {"idle"};
@@ -36,6 +41,7 @@ private:
     void run(const Work& work, const std::stop_token& stop);
 
     Guarded<State> state_{State{}};
+    Latest<bool> delivered_{false};
     std::jthread thread_;
 };
 

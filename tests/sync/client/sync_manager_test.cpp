@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "base/critical_section.h"
+#include "base/directory.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "bot/bot_parts.h"
@@ -362,6 +363,29 @@ TEST_F(SyncManager, answers_requests_in_order_and_replaces_an_oversized_answer) 
     EXPECT_THAT(std::get<response::Error>(responses[0].response).message,
                 HasSubstr("too large to send (300"));
     EXPECT_EQ(std::get<response::Players>(responses[1].response).players.at(0).name, "Rico");
+}
+
+TEST_F(SyncManager, a_restart_waits_until_the_master_has_the_result_of_an_installation) {
+    const auto directory = parts_.directory / "game";
+    create_directory_tree(directory / "q3ut4");
+    const GameServerWizardParams game{.install_path = directory,
+                                      .hostname = "Alpha",
+                                      .public_ip = "192.0.2.1",
+                                      .port = 27960,
+                                      .rcon_password = "new",
+                                      .game_mode = "CTF",
+                                      .max_clients = 16};
+    script([&](State& s) { s.requests = {{"install", request::InstallGameServerWizard{game}}}; });
+    start();
+    ASSERT_TRUE(master_sees([](const State& s) { return !s.responses.empty(); }));
+    auto last_response = std::async([&] {
+        wait_for_critical_sections({});
+        return master_.state.get().responses.back().response;
+    });
+    while (last_response.wait_for(1s) != std::future_status::ready) {
+        script([](State& s) { s.requests = {{"status", request::InstallStatus{}}}; });
+    }
+    EXPECT_EQ(std::get<response::InstallComplete>(last_response.get()).rcon_password, "new");
 }
 
 TEST_F(SyncManager, carries_out_remote_commands_and_reopens_the_websocket) {

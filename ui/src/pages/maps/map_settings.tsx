@@ -115,7 +115,7 @@ export function MapSettingsFields({ newName }: { newName?: string[] }) {
         <SelectField
           name="gametype"
           label="Game type"
-          hint="Set when the map starts, unless the running game type is among the supported ones below. The map then restarts once. Later maps without a game type return to the former one."
+          hint="Set when the map starts, unless the running game type is among the supported ones below. The map then restarts once. Later maps without one here return to the former type, even if the game’s own map cycle gives them this one."
           options={[{ value: '', label: 'Unchanged' }, ...gameTypeOptions]}
         />
       </FieldGroup>

@@ -13,7 +13,13 @@ export function ConnectionFields({ addressName, requiresDelay }: Props) {
     <FieldGroup>
       <TextField name={addressName} label="Address" required />
       <NumberField name="port" label="Port" required {...portRange} />
-      <TextField name="rcon_password" label="RCON password" type="password" required />
+      <TextField
+        name="rcon_password"
+        label="RCON password"
+        type="password"
+        required
+        hint="The one in server.cfg: changing it only here cuts the bot off."
+      />
       <TextField name="rcon_ip" label="RCON address" hint="Only if it differs from the address." />
       <NumberField
         name="rcon_port"

@@ -70,6 +70,10 @@ protected:
     // Through the server's own page.
     void install_game(const std::string& server, const Json& game) const {
         successful(api.post(server + "/wizard/install", game));
+        await_game(server);
+    }
+
+    void await_game(const std::string& server) const {
         await("the installation", [&] {
             const Json status = successful(api.get(server + "/install-status"));
             if (status.at("data").value("stage", "") == "error") throw Error(status.dump());
@@ -112,9 +116,11 @@ TEST_F(Lifecycle, of_a_hub_with_its_bots_and_game_servers) {
     EXPECT_EQ(successful(api.get("/hubs")).size(), 1u);
 
     const std::string name = "^1Night ^7shift";
-    const Json installed = finish(
-        api.post("/hubs/1/clients",
-                 {{"slug", "ctf-1"}, {"server_name", name}, {"game_server", game_settings("")}}));
+    const Json request = {
+        {"slug", "ctf-1"}, {"server_name", name}, {"game_server", game_settings("")}};
+    const ApiResponse accepted = api.post("/hubs/1/clients", request);
+    EXPECT_EQ(api.post("/hubs/1/clients", request).status, 409) << "another administrator";
+    const Json installed = finish(accepted);
     const std::string server = "/servers/" + installed.at("server_id").dump();
     await_chat_from(server, 27960);
 
@@ -131,24 +137,32 @@ TEST_F(Lifecycle, of_a_hub_with_its_bots_and_game_servers) {
         EXPECT_EQ(is_active("qv-client@ctf-1"), action == "start");
     }
 
-    // A bot with the same name gets its game server from its own page.
-    const Json twin =
-        finish(api.post("/hubs/1/clients", {{"slug", "ctf-2"}, {"server_name", name}}));
-    const std::string twin_server = "/servers/" + twin.at("server_id").dump();
-    const auto install_as_suggested = [&](const std::string& page, bool again) {
-        const Json state = successful(api.get(page + "/wizard/suggest")).at("data").at("state");
-        Json game = game_settings(state.at("install_path"));
-        game["port"] = state.value("port", 27960);
-        game["force_download"] = again;
-        install_game(page, game);
+    // Two bots with the same name get their game servers from their own pages at the same time.
+    std::vector<std::string> pages;
+    for (const char* slug : {"ctf-2", "ctf-3"}) {
+        const Json twin =
+            finish(api.post("/hubs/1/clients", {{"slug", slug}, {"server_name", name}}));
+        pages.push_back("/servers/" + twin.at("server_id").dump());
+    }
+    const auto install_as_suggested = [&](bool again) {
+        for (const std::string& page : pages) {
+            const Json state = successful(api.get(page + "/wizard/suggest")).at("data").at("state");
+            Json game = game_settings(state.at("install_path"));
+            game["port"] = state.value("port", 27980);
+            game["force_download"] = again;
+            successful(api.post(page + "/wizard/install", game));
+        }
+        for (const std::string& page : pages) await_game(page);
     };
-    install_as_suggested(twin_server, false);
-    for (const std::string& page : {server, twin_server}) {
-        install_as_suggested(page, true);
+    install_as_suggested(false);
+    pages.push_back(server);
+    install_as_suggested(true);
+    for (const std::string& page : pages) {
         successful(api.post(page + "/wizard/service/restart"));
         await_rcon(page);
     }
-    EXPECT_EQ(api.del(twin_server).status, 204);
+    pages.pop_back();
+    for (const std::string& twin : pages) EXPECT_EQ(api.del(twin).status, 204);
     EXPECT_EQ(shell("find /etc/systemd /var/lib/quorvane -name 'urt@*.d' -o -name q3ut4"),
               "/etc/systemd/system/urt@ctf-1.service.d\n"
               "/var/lib/quorvane/hub/urbanterror/ctf-1/q3ut4");

@@ -61,6 +61,10 @@ test('a dismissed administrator has no rights again when another browser sets hi
   await button(second, 'Save').click();
   await see(second, 'The user was saved.');
   assert.equal((await signIn('eve', 'new-password')).user.role, 'viewer');
+
+  await button(second, 'Edit eve').click();
+  await button(second, 'Save').click();
+  await see(second, 'Nothing has changed.');
 });
 
 test('a viewer keeps a note and changes their password', async (t) => {

@@ -8,14 +8,17 @@ import { useActionError } from './action_error';
 import { Button, type ButtonProps, type SuccessMessage, reportSuccess } from './button';
 import { Dialog } from './dialog';
 import { Notice } from './states';
+import { toast } from './toast';
 import { discardQuestion, useUnsavedChanges } from './unsaved_changes';
 
 export interface FormProps<Values extends FieldValues, Result> {
   // The stored values. The form follows changes to them unless the user is editing.
   values: Values;
-  // `edited` holds only the values that the user has changed: saving these keeps what somebody else
-  // has saved since the form was loaded. A rejection is shown above the buttons.
-  onSubmit: (values: Values, edited: Partial<Values>) => Promise<Result>;
+  // A form has one of these two. A rejection is shown above the buttons.
+  onSubmit?: (values: Values) => Promise<Result>;
+  // For stored values. Receives only those that the user has changed, and is not called without any:
+  // this keeps what somebody else has saved since the form was loaded.
+  onSave?: (edited: Partial<Values>) => Promise<Result>;
   submitLabel?: string;
   submitVariant?: ButtonProps['variant'];
   success?: SuccessMessage<Result>;
@@ -68,11 +71,17 @@ export function Form<Values extends FieldValues, Result>(props: FormProps<Values
 
   const submit = async (entered: Values) => {
     if (busy) return;
+    const edited = editedValues(entered, defaultValues as Values);
+    if (props.onSave && Object.keys(edited).length === 0) {
+      form.reset(values);
+      toast('Nothing has changed.');
+      refreshQueries();
+      return props.onCancel?.();
+    }
     setBusy(true);
     setError('');
     try {
-      const edited = editedValues(entered, defaultValues as Values);
-      const result = await props.onSubmit(entered, edited);
+      const result = await (props.onSave ? props.onSave(edited) : props.onSubmit!(entered));
       // Input typed during the request is kept.
       flushSync(() =>
         props.clearOnSuccess ? form.reset(values) : form.reset(entered, { keepValues: true }),

@@ -30,7 +30,7 @@ function RoleField() {
       name="role"
       label="Role"
       options={roles}
-      hint={`A viewer can look at the server but not change it. A new role applies from the next sign-in. ${signInNote}`}
+      hint="A viewer can look at the server but not change it. A new role applies from the next sign-in."
     />
   );
 }
@@ -129,11 +129,12 @@ function EditUser({ user, onClose }: { user: Account; onClose: () => void }) {
     <FormDialog
       title={`Edit ${user.username}`}
       values={{ role: user.role, password: '' }}
-      onSubmit={(_, edited) => api.put(`/users/${user.id}`, edited)}
+      onSave={(edited) => api.put(`/users/${user.id}`, edited)}
       success="The user was saved."
       onClose={onClose}
     >
       <RoleField />
+      <small className="quiet">{signInNote}</small>
       <TextField
         name="password"
         label="New password"

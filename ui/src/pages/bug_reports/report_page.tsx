@@ -84,7 +84,7 @@ function Content({ report }: { report: Report }) {
           title={`Edit bug report ${id}`}
           wide
           values={{ title, description, steps, severity }}
-          onSubmit={(_, edited) => api.put(`/bug-reports/${id}`, edited)}
+          onSave={(edited) => api.put(`/bug-reports/${id}`, edited)}
           success="The report was saved."
           onClose={() => setIsEditing(false)}
         >
@@ -100,7 +100,7 @@ function Triage({ report: { id, status, admin_notes } }: { report: Report }) {
     <Panel title="Triage">
       <Form
         values={{ status, admin_notes }}
-        onSubmit={(_, edited) => api.put(`/bug-reports/${id}`, edited)}
+        onSave={(edited) => api.put(`/bug-reports/${id}`, edited)}
         success="The report was saved."
       >
         <SelectField name="status" label="Status" options={optionsOf(reportStatuses)} />

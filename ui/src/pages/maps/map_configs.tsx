@@ -131,10 +131,10 @@ function ConfigEditor({ config }: { config: MapConfig }) {
   const [, navigate] = useLocation();
   const { applyMapConfig, resetMapConfig } = source;
   const name = config.map_name;
-  const save = async (_: MapConfig, edited: Partial<MapConfig>) => {
+  const save = async (edited: Partial<MapConfig>) => {
     const stored = (await loadMapConfigs(source)).find(({ map_name }) => map_name === name);
-    const settings = { ...editableSettings(stored ?? config), ...edited };
-    return source.saveMapConfig({ ...settings, source: 'user' });
+    if (!stored) throw new Error(`${name} has no settings any more.`);
+    return source.saveMapConfig({ ...editableSettings(stored), ...edited, source: 'user' });
   };
   return (
     <Panel
@@ -183,7 +183,7 @@ function ConfigEditor({ config }: { config: MapConfig }) {
     >
       <Form
         values={editableSettings(config)}
-        onSubmit={save}
+        onSave={save}
         success="The settings were saved. They apply when the map starts."
       >
         <MapSettingsFields />

@@ -108,7 +108,7 @@ function DefaultEditor({ name }: { name: string }) {
   const [isPropagating, setIsPropagating] = useState(false);
   const [isDirty, setIsDirty] = useState(false);
   const stored = useGet<MapSettings>(defaultPath(name));
-  const save = async (_: MapSettings, edited: Partial<MapSettings>) => {
+  const save = async (edited: Partial<MapSettings>) => {
     const settings = await api.get<MapSettings>(defaultPath(name));
     return saveDefault({ ...editableSettings(settings), ...edited });
   };
@@ -145,7 +145,7 @@ function DefaultEditor({ name }: { name: string }) {
           {(settings) => (
             <Form
               values={editableSettings(settings)}
-              onSubmit={save}
+              onSave={save}
               onDirtyChange={setIsDirty}
               success="The default was saved. Propagate it to use it."
             >

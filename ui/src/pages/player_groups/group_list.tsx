@@ -75,8 +75,8 @@ export function GroupList() {
 export function GroupDialog({ group, onClose }: { group?: PlayerGroup; onClose: () => void }) {
   const [, navigate] = useLocation();
   const groups = usePlayerGroups().data?.player_groups ?? [];
-  const save = async (values: { name: string; description: string }) => {
-    const body = { ...values, name: values.name.trim() };
+  const save = async (edited: { name?: string; description?: string }) => {
+    const body = { ...edited, name: edited.name?.trim() };
     // The API reports a duplicate with the database's own message.
     if (groups.some(({ id, name }) => name === body.name && id !== group?.id)) {
       throw new Error(`A group named “${body.name}” already exists.`);
@@ -90,7 +90,7 @@ export function GroupDialog({ group, onClose }: { group?: PlayerGroup; onClose: 
     <FormDialog
       title={group ? `Edit ${group.name}` : 'New player group'}
       values={{ name: group?.name ?? '', description: group?.description ?? '' }}
-      onSubmit={save}
+      onSave={save}
       submitLabel={group ? 'Save' : 'Create group'}
       onDone={(id) => group ?? navigate(`~/player-groups/${id}`)}
       onClose={onClose}

@@ -227,7 +227,7 @@ interface MemberProps {
 }
 
 function EditMember({ groupId, member, onClose }: MemberProps & { onClose: () => void }) {
-  const save = async (_: unknown, edited: Partial<Member>) => {
+  const save = async (edited: Partial<typeof newMember>) => {
     const { members } = await api.get<{ members: Member[] }>(`/player-groups/${groupId}/members`);
     const stored = members.find(({ client_guid }) => client_guid === member.client_guid);
     if (!stored) throw new Error('This player is no longer a member.');
@@ -238,7 +238,7 @@ function EditMember({ groupId, member, onClose }: MemberProps & { onClose: () =>
     <FormDialog
       title={`Edit ${plainName(member)}`}
       values={{ group_bits: member.group_bits, note: member.note }}
-      onSubmit={save}
+      onSave={save}
       success="The member was saved."
       onClose={onClose}
     >

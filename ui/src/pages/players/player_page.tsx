@@ -202,7 +202,7 @@ function GroupDialog({ client, onClose }: { client: PlayerDetail['client']; onCl
     <FormDialog
       title={isMaster ? 'Change fleet level' : 'Change group'}
       values={{ group_id: groupOfLevel(groups, levelOfBits(client.group_bits))?.id ?? null }}
-      onSubmit={(body) => api.put<{ group_name: string }>(`/players/${client.id}/group`, body)}
+      onSave={(edited) => api.put<{ group_name: string }>(`/players/${client.id}/group`, edited)}
       success={({ group_name }) =>
         isMaster
           ? `The fleet level ${group_name} was saved. Each bot gets it with its next heartbeat.`

@@ -83,7 +83,7 @@ export function PluginForm({ fields, settings, onSave }: PluginFormProps) {
   return (
     <Form
       values={formValues(fields, settings)}
-      onSubmit={(_, edited) => onSave(fromFormValues(fields, edited))}
+      onSave={(edited) => onSave(fromFormValues(fields, edited))}
       success="The plugin’s settings were saved."
       actions={<RestoreDefaults fields={fields} />}
     >

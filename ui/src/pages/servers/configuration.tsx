@@ -65,7 +65,7 @@ function withoutBlanks(values: object) {
 
 export function Configuration({ server }: ServerProps) {
   const path = `/servers/${server.id}/config`;
-  const save = async (_: Values, edited: Partial<Values>) => {
+  const save = async (edited: Partial<Values>) => {
     // The request replaces the whole configuration, including the plugins, which are edited elsewhere.
     const { config } = await api.get<StoredConfig>(path);
     const values = { ...formValues({ server }, config), ...edited };
@@ -90,7 +90,7 @@ export function Configuration({ server }: ServerProps) {
         {({ config }) => (
           <Form
             values={formValues({ server }, config)}
-            onSubmit={save}
+            onSave={save}
             success="The configuration was saved."
             actions={isOnline(server) && <ImportButton server={server} />}
           >

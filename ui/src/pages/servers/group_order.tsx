@@ -36,7 +36,7 @@ export function GroupOrder({ server }: ServerProps) {
               {({ player_groups }) => (
                 <Form
                   values={{ group_ids: player_groups.map((group) => group.id) }}
-                  onSubmit={(body) => api.put(path, body)}
+                  onSave={(edited) => api.put(path, edited)}
                   success="The player groups were saved."
                 >
                   <OrderField groups={groups} />

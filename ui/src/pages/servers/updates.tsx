@@ -100,7 +100,7 @@ export function UpdateSettingsForm({ base, settings }: { base: string; settings:
     channel: settings.update_channel,
     interval_secs: settings.update_interval,
   };
-  const save = async (_: unknown, { enabled, channel, interval_secs }: Partial<typeof stored>) => {
+  const save = async ({ enabled, channel, interval_secs }: Partial<typeof stored>) => {
     if (channel !== undefined) await api.put(`${base}/update-channel`, { channel });
     if (interval_secs !== undefined) await api.put(`${base}/update-interval`, { interval_secs });
     if (enabled !== undefined) await api.put(`${base}/update-enabled`, { enabled });
@@ -108,7 +108,7 @@ export function UpdateSettingsForm({ base, settings }: { base: string; settings:
 
   return (
     <Panel title="Automatic updates" className="narrow">
-      <Form values={stored} onSubmit={save} success="The update settings were saved.">
+      <Form values={stored} onSave={save} success="The update settings were saved.">
         <CheckboxField name="enabled" label="Install updates automatically" />
         <FieldGroup>
           <SelectField name="channel" label="Channel" options={updateChannels} />

@@ -159,20 +159,15 @@ function withFallbacks(edited: ConfigSection, values: ConfigSection): ConfigSect
 // One table of the configuration file. Only changed keys are sent.
 export function ConfigSectionForm({ name }: { name: SectionName }) {
   const { title, fields } = sections[name];
-  const save = async (values: ConfigSection, edited: ConfigSection) => {
-    if (Object.keys(edited).length === 0) return 'Nothing has changed.';
-    await saveConfig({ [name]: withFallbacks(edited, values) });
-    return 'The settings were saved.';
+  const save = async (edited: ConfigSection) => {
+    const stored = (await loadConfig())[name];
+    await saveConfig({ [name]: withFallbacks(edited, { ...stored, ...edited }) });
   };
   return (
     <Panel title={title} className="narrow">
       <Query query={useConfig()}>
         {(config) => (
-          <Form<ConfigSection, string>
-            values={config[name]}
-            onSubmit={save}
-            success={(message) => message}
-          >
+          <Form values={config[name]} onSave={save} success="The settings were saved.">
             {fields}
           </Form>
         )}

@@ -7,6 +7,7 @@
 #include "base/directory.h"
 #include "base/error_prefix.h"
 #include "base/file.h"
+#include "base/file_lock.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "host/game_config.h"
@@ -196,10 +197,13 @@ std::optional<fs::path> GameServerManager::configure(
 }
 
 void GameServerManager::register_instance(const std::string& slug, std::uint16_t port) const {
+    // No bot may choose the port between this check and the unit that names it.
+    Descriptor lock = lock_for_replacement(environment_.unit_dir);
     require_free_port(slug, port);
     const std::string unit =
         host::register_game_unit(host::DropInAuthor::Hub, environment_.unit_dir, slug,
                                  canonical_or_unchanged(install_path(slug)), port);
+    lock.close();
     host::systemctl(host::active_state(unit) == "active" ? "restart" : "start", unit);
     host::require_running(unit, environment_.start_check_period);
 }

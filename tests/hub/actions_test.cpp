@@ -1,6 +1,9 @@
 #include <unistd.h>
 
+#include <future>
+
 #include "base/directory.h"
+#include "base/file_lock.h"
 #include "base/text.h"
 #include "host/install_state.h"
 #include "net/certificates.h"
@@ -216,6 +219,20 @@ TEST_F(HubActions, a_second_server_gets_its_own_slug_and_port) {
     game.register_systemd = false;
     EXPECT_EQ(succeed(InstallGameServer{"MY SERVER", game})["slug"], "my-server-3");
     EXPECT_THAT(web.requests(), Contains("GET /game.zip").Times(1));
+}
+
+TEST_F(HubActions, a_port_that_a_bot_takes_during_the_installation_is_refused) {
+    std::future<std::string> error;
+    {
+        const Descriptor lock = lock_for_replacement(systemd.unit_dir());  // as the bot does
+        error = std::async([&] { return failure(InstallClient{"alpha", "Alpha", game}); });
+        EXPECT_TRUE(
+            test::eventually([&] { return path_exists(root / "games/alpha/q3ut4/server.cfg"); }));
+        create_directory_tree(systemd.unit_dir() / "urt@other.service.d");
+        replace_file(systemd.unit_dir() / "urt@other.service.d/override.conf",
+                     fmt::format("Environment=URT_PORT={}", game.port));
+    }
+    EXPECT_THAT(error.get(), HasSubstr("claimed by managed instance 'urt@other.service'"));
 }
 
 TEST_F(HubActions, a_refused_installation_leaves_nothing_behind) {

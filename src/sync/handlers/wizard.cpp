@@ -84,20 +84,8 @@ void check_sibling_conflicts(const Siblings& siblings, const std::string& slug,
     }
 }
 
-// Returns the unit's name.
-std::string register_systemd_instance(const std::string& slug, const GameServerWizardParams& params,
-                                      const fs::path& unit_dir) {
-    if (!host::has_game_template(unit_dir)) {
-        throw Error(
-            "systemd scaffolding is missing on this host. Run 'sudo bash install-qv.sh --add-urt' "
-            "on the client machine to install it, then retry.");
-    }
-    return host::register_game_unit(host::DropInAuthor::Wizard, unit_dir, slug, params.install_path,
-                                    params.port);
-}
-
 void check_request(const GameServerWizardParams& params, const std::string& slug,
-                   const WizardContext& wizard) {
+                   const WizardContext& wizard, const fs::path& unit_dir) {
     const auto previous = host::read_install_state(wizard.state_file);
     if (previous && previous->configured && !params.force_download) {
         throw Error("This client already has a configured game server. Uninstall it first.");
@@ -105,6 +93,11 @@ void check_request(const GameServerWizardParams& params, const std::string& slug
     host::validate_slug(slug);
     gamefiles::reject_nul(params.install_path);
     if (params.register_systemd) host::validate_unit_path(params.install_path);
+    if (params.register_systemd && !host::has_game_template(unit_dir)) {
+        throw Error(
+            "systemd scaffolding is missing on this host. Run 'sudo bash install-qv.sh --add-urt' "
+            "on the client machine to install it, then retry.");
+    }
     host::validate_game_settings(params);
 }
 
@@ -141,7 +134,7 @@ response::InstallComplete run_wizard_install(GameServerWizardParams params,
                                              const std::stop_token& stop) {
     const std::string slug = params.slug.value_or(wizard.slug);
     const std::string directory = params.install_path;
-    check_request(params, slug, wizard);
+    check_request(params, slug, wizard, environment.unit_dir);
     params.public_ip = choose_public_address(params.public_ip, environment, stop);
     check_sibling_conflicts(host::scan_sibling_urt_instances(environment.unit_dir), slug, params);
 
@@ -165,7 +158,8 @@ response::InstallComplete run_wizard_install(GameServerWizardParams params,
 
         if (params.register_systemd) {
             job.set_stage("registering-service", 88);
-            service = register_systemd_instance(slug, params, environment.unit_dir);
+            service = host::register_game_unit(host::DropInAuthor::Wizard, environment.unit_dir,
+                                               slug, directory, params.port);
         }
     });
 

@@ -372,7 +372,11 @@ TEST_F(ChatCommands, force_the_vote_that_is_running) {
     game.join(5, "Ana");
     EXPECT_EQ(say_as(level::admin, "!forcevote yes"),
               (Commands{"veto", "clientkick 5", "tell 0 ^7Passed: ^3kick 2"}));
-    game.join(2, "Ana");
+    game.join(1, "Ana");
+    game.join(2, "Ana");  // her game crashed; the server still shows her in the old slot
+    game.play([](auto& server) { server.call_vote(3, "kick 2"); });
+    EXPECT_THAT(say_as(level::admin, "!forcevote yes"), Contains("clientkick 2"));
+    game.join(2, {.name = "Ana", .has_guid = false});
     game.play([](auto& server) { server.call_vote(3, "kick 2"); });
     game.leave(2);
     game.join(2, "Newcomer");
@@ -425,6 +429,13 @@ TEST_F(Rights, are_stored_and_apply_at_once) {
         EXPECT_EQ(game.player(1).level(), c.level) << c.line;
         EXPECT_EQ(stored_level("Ana"), c.level) << c.line;
     }
+}
+
+TEST_F(Rights, cannot_be_stored_by_an_admin_whom_another_bot_has_just_demoted) {
+    game.join(0, "Boss", level::super_admin);
+    game.storage->set_client_group_bits(game.player(0).id, 0);
+    EXPECT_THAT(game.say(0, "!putgroup boss senioradmin"), ElementsAre(HasSubstr("permission")));
+    EXPECT_EQ(stored_level("Boss"), 0u);
 }
 
 TEST_F(Rights, are_those_of_the_issuer) {

@@ -24,6 +24,9 @@ std::uint32_t stored_level(const Client& player) {
 void set_level(Call& call, const Client& player, std::uint32_t level) {
     if (player.id <= 0)
         throw RequestError("^3{} ^7is not in the database yet", player.display_name());
+    // Another bot with the same database may have just demoted the caller.
+    const auto caller = call.bot.storage.get_client(call.player.id);
+    if (!caller || caller->group_bits != call.player.group_bits) throw RequestError(no_permission);
     if (player.id == call.player.id && level < stored_level(player) &&
         stored_level(player) >= level::owner) {
         // Without an owner, anyone could use !iamgod again.

@@ -37,10 +37,10 @@ void apply_vote(Call& call, const CommandState::Vote& vote) {
         const auto named = std::ranges::find(vote.players, argument, &Client::cid);
         std::optional<Client> player;
         if (named != vote.players.end()) {
-            // A player with an id may have reconnected, into any slot.
-            player = named->id > 0 ? call.bot.clients.get_by_id(named->id) : *named;
+            // The player may have reconnected.
+            player = named->guid.empty() ? *named : call.bot.find_player(argument, named->guid);
         }
-        if (!player || !call.bot.clients.slots()->still_holds(*player)) {
+        if (!player || !player->cid || !call.bot.clients.slots()->still_holds(*player)) {
             throw RequestError("^7That player has left");
         }
         call.check_may_act_on(*player);

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <mutex>
 
 #include "core/chat_lines.h"
 #include "model/group.h"
@@ -128,6 +129,9 @@ Response update_player_group(const Call& call) {
                "Group not found");
     const Client player = or_404(
         or_empty(call, [&](Storage& store) { return store.get_client(id); }), "Player not found");
+    // Two requests at the same time must not demote the last two Super Admins.
+    static std::mutex mutex;
+    const std::lock_guard lock(mutex);
     // A fleet's bots refuse !iamgod.
     if (call.app.bot_context != nullptr && group.level < level::owner &&
         player.level() >= level::owner &&

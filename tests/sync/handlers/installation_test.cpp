@@ -240,6 +240,10 @@ TEST_F(Installation, two_bots_that_install_at_the_same_time_get_different_ports)
                          .environment = context.environment};
     auto others_params = params;
     others_params.install_path = home / "other";
+    for (const std::string& directory : {params.install_path, others_params.install_path}) {
+        create_directory_tree(directory + "/q3ut4");
+        replace_file(directory + "/Quake3-UrT-Ded.x86_64", "");
+    }
     dispatch(request::InstallGameServerWizard{others_params}, other);
     const auto port = run_wizard().port;
     ClientResponse status;

@@ -10,9 +10,19 @@
 #include <cstring>
 #include <memory>
 
+#include "base/descriptor.h"
 #include "base/error.h"
 
 namespace qv {
+namespace {
+
+bool is_reachable_ipv4(const addrinfo& address) {
+    if (address.ai_family != AF_INET) return false;
+    const Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    return ::connect(socket.get(), address.ai_addr, address.ai_addrlen) == 0;
+}
+
+}  // namespace
 
 std::string SocketAddress::text() const {
     std::array<char, INET6_ADDRSTRLEN> host{};
@@ -43,9 +53,14 @@ SocketAddress resolve_host_port(std::string_view host, std::uint16_t port) {
     const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> addresses(found, ::freeaddrinfo);
     if (!addresses) throw Error("DNS lookup for '{}' returned no addresses", endpoint);
 
-    SocketAddress address;
-    std::memcpy(&address.storage, addresses->ai_addr, addresses->ai_addrlen);
-    address.length = addresses->ai_addrlen;
+    const addrinfo* chosen = addresses.get();
+    while (chosen && !is_reachable_ipv4(*chosen)) chosen = chosen->ai_next;
+    if (!chosen) chosen = addresses.get();
+    SocketAddress address{.length = chosen->ai_addrlen};
+    std::memcpy(&address.storage, chosen->ai_addr, chosen->ai_addrlen);
+    // Debian's address for the host's own name. The game answers from 127.0.0.1.
+    auto& ipv4 = reinterpret_cast<sockaddr_in&>(address.storage);
+    if (address.text().starts_with("127.0.1.1:")) ipv4.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     return address;
 }
 

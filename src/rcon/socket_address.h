@@ -16,7 +16,8 @@ struct SocketAddress {
     std::string text() const;  // "127.0.0.1:27960", "[::1]:27960"
 };
 
-// Parses a literal address, or resolves a host name to its first address. Throws Error "Failed to
+// Parses a literal address, or resolves a host name: to its first IPv4 address with a route,
+// because the game listens on IPv4 only, or else to its first address. Throws Error "Failed to
 // resolve address '{}': {}" or "DNS lookup for '{}' returned no addresses".
 SocketAddress resolve_host_port(std::string_view host, std::uint16_t port);
 

@@ -10,6 +10,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "support/game_server.h"
+#include "support/hosts_file.h"
 
 namespace qv {
 namespace {
@@ -207,6 +208,14 @@ TEST(Address, is_read_from_literals_and_names) {
     } catch (const Error& error) {
         EXPECT_THAT(error.what(), HasSubstr("Failed to resolve address 'no such host:27960': "));
     }
+}
+
+TEST(Address, of_a_name_is_the_one_that_the_game_answers_from) {
+    const test::HostsFile hosts("::1 both\n127.0.0.1 both\n::1 ipv6\n127.0.1.1 debian\n");
+    if (!hosts.is_in_use()) GTEST_SKIP() << "needs root";
+    EXPECT_EQ(resolve_host_port("both", 1).text(), "127.0.0.1:1");
+    EXPECT_EQ(resolve_host_port("ipv6", 1).text(), "[::1]:1");
+    EXPECT_EQ(resolve_host_port("debian", 1).text(), "127.0.0.1:1");
 }
 
 }  // namespace

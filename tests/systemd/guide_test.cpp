@@ -64,7 +64,7 @@ protected:
 
     void configure_bot(const std::string& server, const GameServer& game,
                        const std::string& log) const {
-        successful(api.put(server + "/config", {{"address", "127.0.0.1"},
+        successful(api.put(server + "/config", {{"address", "localhost"},
                                                 {"port", game.port()},
                                                 {"rcon_password", "secret"},
                                                 {"game_log", log}}));

@@ -36,7 +36,7 @@ const Filter default_filter;
 std::atomic<const Filter*> filter = &default_filter;
 
 std::mutex output;  // guards the variables below and serializes output
-std::list<Filter> read_filters;
+std::list<Filter>& read_filters = *new std::list<Filter>;  // a thread may log during exit()
 std::optional<std::string> captured;
 
 std::optional<Level> read_level(std::string_view text) {

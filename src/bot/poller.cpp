@@ -47,7 +47,9 @@ void Poller::run(const std::stop_token& stop) {
 }
 
 void Poller::tick(std::uint64_t number, const std::stop_token& stop) {
-    try_step([&] { poll_status(); });
+    bool has_answered = false;
+    try_step([&] { has_answered = poll_status(); });
+    if (!has_answered) try_step([&] { bot_.rcon.resolve_again(); });
     if (number % 3 == 0) {
         for (const Client& player : bot_.clients.get_all()) {
             if (stop.stop_requested()) return;
@@ -60,7 +62,7 @@ void Poller::tick(std::uint64_t number, const std::stop_token& stop) {
     }
 }
 
-void Poller::poll_status() {
+bool Poller::poll_status() {
     // Taken first: the reply says nothing about players who join after the query.
     std::vector<Client> players = bot_.clients.get_all();
     const std::string reply = bot_.rcon.send("status", bot_.send_options).text;
@@ -82,6 +84,7 @@ void Poller::poll_status() {
         }
     }
     kick_players_without_userinfo(rows);
+    return has_status_header(reply);
 }
 
 bool Poller::is_newcomer(const StatusPlayer& row) const {

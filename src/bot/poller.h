@@ -30,7 +30,8 @@ public:
     void tick(std::uint64_t number, const std::stop_token& stop = {});
 
 private:
-    void poll_status();
+    // Returns whether the server answered.
+    bool poll_status();
     // Whether the player table lacks the player in this row, or has somebody else in the slot.
     bool is_newcomer(const StatusPlayer& row) const;
     void update_listed(const std::vector<StatusPlayer>& rows);

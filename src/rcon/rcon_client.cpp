@@ -40,7 +40,7 @@ RconClient::RconClient(SocketAddress address, std::string password, RconTiming t
             "rcon_password contains a blank, \"%\" or a non-ASCII character: the game server "
             "will never accept it");
     }
-    sender_ = std::make_shared<RconSender>(address, std::move(password), timing);
+    sender_ = std::make_shared<RconSender>(std::move(address), std::move(password), timing);
 }
 
 RconReply RconClient::send(std::string_view command, SendOptions options) const {
@@ -65,6 +65,10 @@ void RconClient::discard_messages(std::uint64_t recipient, std::uint64_t except_
 
 bool RconClient::flush(Priority lowest, std::chrono::milliseconds timeout) const {
     return sender_->flush(lowest, timeout);
+}
+
+void RconClient::resolve_again() const {
+    sender_->resolve_again();
 }
 
 std::string RconClient::build_rcon_packet(std::string_view command) const {

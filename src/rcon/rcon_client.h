@@ -46,6 +46,8 @@ public:
     // Waits until no command is in flight and none of at least that priority is queued. False when
     // the timeout passes first.
     bool flush(Priority lowest, std::chrono::milliseconds timeout) const;
+    // For a silent server, whose name may have a new address. Returns at once.
+    void resolve_again() const;
 
     // The datagram that carries the command.
     std::string build_rcon_packet(std::string_view command) const;

@@ -33,7 +33,7 @@ bool rejects_password(std::string_view reply) {
 }  // namespace
 
 RconSender::RconSender(SocketAddress server, std::string password, RconTiming timing)
-    : server_(server),
+    : server_(std::make_shared<Guarded<SocketAddress>>(std::move(server))),
       password_(std::move(password)),
       timing_(timing),
       wake_event_(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
@@ -79,6 +79,21 @@ bool RconSender::flush(Priority lowest, std::chrono::milliseconds timeout) {
                               [&] { return active_ == 0 && !queue_.contains(lowest); });
 }
 
+void RconSender::resolve_again() const {
+    // Nobody waits for this thread, because a lookup can hang for a minute.
+    start_thread("lookup", [server = server_](const std::stop_token&) {
+        const SocketAddress known = server->get();
+        try {
+            const SocketAddress found = resolve_host_port(known.host, known.port);
+            if (found.text() == known.text()) return;
+            server->change([&](SocketAddress& address) { address = found; });
+            log::info("The game server has a new address", {{"addr", found.text()}});
+        } catch (const Error&) {
+            // The name may resolve again later.
+        }
+    }).detach();
+}
+
 void RconSender::run(const std::stop_token& stop) {
     const std::stop_callback wake_on_stop(stop, [this] { wake(); });
     while (!stop.stop_requested()) {
@@ -122,7 +137,7 @@ void RconSender::send_next() {
         return finish(std::move(request), {.delivery = delivery});
     }
     try {
-        Exchange exchange(server_, rcon_packet(password_, request.command), timing_,
+        Exchange exchange(server_->get(), rcon_packet(password_, request.command), timing_,
                           request.reads_reply);
         next_send_ = Clock::now() + timing_.command_interval;
         in_flight_.push_back({std::move(request), std::move(exchange)});

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <list>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <stop_token>
@@ -12,6 +13,7 @@
 #include <thread>
 
 #include "base/descriptor.h"
+#include "base/guarded.h"
 #include "rcon/command_queue.h"
 #include "rcon/exchange.h"
 
@@ -32,6 +34,7 @@ public:
     // See RconClient.
     void discard_messages(std::uint64_t recipient, std::uint64_t except_batch);
     bool flush(Priority lowest, std::chrono::milliseconds timeout);
+    void resolve_again() const;
 
 private:
     using Clock = Exchange::Clock;
@@ -49,7 +52,7 @@ private:
     void check_password(const Exchange& exchange);
     void log_dropped(const RconRequest& request);
 
-    const SocketAddress server_;
+    const std::shared_ptr<Guarded<SocketAddress>> server_;
     const std::string password_;
     const RconTiming timing_;
     const Descriptor wake_event_;

@@ -56,7 +56,7 @@ SocketAddress resolve_host_port(std::string_view host, std::uint16_t port) {
     const addrinfo* chosen = addresses.get();
     while (chosen && !is_reachable_ipv4(*chosen)) chosen = chosen->ai_next;
     if (!chosen) chosen = addresses.get();
-    SocketAddress address{.length = chosen->ai_addrlen};
+    SocketAddress address{.length = chosen->ai_addrlen, .host = std::string(host), .port = port};
     std::memcpy(&address.storage, chosen->ai_addr, chosen->ai_addrlen);
     // Debian's address for the host's own name. The game answers from 127.0.0.1.
     auto& ipv4 = reinterpret_cast<sockaddr_in&>(address.storage);

@@ -12,6 +12,8 @@ namespace qv {
 struct SocketAddress {
     sockaddr_storage storage{};
     socklen_t length = 0;
+    std::string host;  // the literal or name that it comes from
+    std::uint16_t port = 0;
 
     std::string text() const;  // "127.0.0.1:27960", "[::1]:27960"
 };

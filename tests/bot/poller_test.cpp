@@ -8,6 +8,8 @@
 #include "bot/startup_sync.h"
 #include "bot_parts.h"
 #include "model/alias.h"
+#include "support/eventually.h"
+#include "support/hosts_file.h"
 
 namespace qv {
 namespace {
@@ -411,6 +413,25 @@ TEST_F(Polling, startup_keeps_loading_and_unanswered_players_and_counts_aliases_
 
     synchronize(bot, standalone_wording);
     EXPECT_EQ(storage->get_aliases(clients.get_by_cid("1").value().id).at(0).num_used, 1U);
+}
+
+TEST_F(Polling, finds_a_server_whose_name_has_a_new_address) {
+    const test::HostsFile hosts("127.0.0.2 game");
+    if (!hosts.is_in_use()) GTEST_SKIP() << "needs root";
+    const RconClient named(resolve_host_port("game", server.port()), server.password());
+    const BotContext context{.rcon = named,
+                             .storage = *storage,
+                             .game = game,
+                             .event_registry = events,
+                             .parser = parser,
+                             .clients = clients,
+                             .publish = {}};
+    Poller poller(context, {});
+    poller.tick(1);
+    EXPECT_EQ(game.get().map_name, std::nullopt);
+
+    hosts.write("127.0.0.1 game");
+    EXPECT_TRUE(test::eventually([&] { return poller.tick(1), game.get().map_name; }));
 }
 
 }  // namespace

@@ -51,16 +51,18 @@ public:
 
     void connect(const Url& url, const std::stop_token& stop) {
         if (url.scheme != "https") throw HttpError("websocket: the URL must begin with https");
-        const Deadline deadline = deadline_after(options_.timeout);
         const std::string host = without_brackets(url.host);
         const std::string port = std::to_string(url.port);
         beast::error_code error;
         const auto endpoints = tcp::resolver(context_).resolve(host, port, error);
         if (error) throw HttpError("cannot resolve {}: {}", url.host, error.message());
+        const Deadline deadline = deadline_after(options_.timeout);
         for (const auto& entry : endpoints) {
             open_socket(entry.endpoint().protocol());
             socket().async_connect(entry.endpoint(), start());
-            if (!wait(outcome_, deadline, stop) || !*outcome_) break;
+            // An address whose packets are dropped must leave time for the others.
+            wait(outcome_, deadline_after(options_.timeout / endpoints.size()), stop);
+            if (outcome_ == beast::error_code() || stop.stop_requested()) break;
         }
         finish(deadline, stop);
         socket().set_option(tcp::no_delay(true), error);
@@ -109,6 +111,8 @@ private:
     void open_socket(const tcp& protocol) {
         beast::error_code error;
         socket().close(error);
+        context_.restart();
+        context_.poll();  // a cancelled connect() must not end the next one
         Descriptor descriptor(::socket(protocol.family(), SOCK_STREAM | SOCK_CLOEXEC, 0));
         if (!descriptor) fail(system_error_text(errno));
         socket().assign(protocol, descriptor.get(), error);

@@ -1,10 +1,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
 #include "base/queue.h"
 #include "net/http_server.h"
+#include "net/listen.h"
 #include "net/websocket_client.h"
 #include "support/certificates.h"
+#include "support/hosts_file.h"
 #include "support/raw_client.h"
 
 namespace qv::net {
@@ -127,6 +130,18 @@ TEST_F(WebSocketTest, the_client_checks_the_issuer_and_the_name_of_the_server) {
     const test::Certificates other;
     EXPECT_THROW(WebSocketClient(url(), {{pair.certificate, pair.key, other.ca()}}), HttpError);
     EXPECT_THROW(WebSocketClient(url("127.0.0.2"), {tls}), HttpError);
+}
+
+TEST_F(WebSocketTest, reaches_a_server_that_has_an_address_whose_packets_are_dropped) {
+    const test::HostsFile hosts("127.0.0.1 localhost\n127.0.0.2 localhost\n");
+    if (!hosts.is_in_use()) GTEST_SKIP() << "needs root";
+    server.emplace(ServerOptions{.name = "test", .address = "127.0.0.2:0", .tls = tls},
+                   [this](const Request&) { return upgrade(); });
+    const Descriptor full = bind_reuse(address_text("127.0.0.1", server->port()));
+    ASSERT_EQ(::listen(full.get(), 0), 0);
+    const test::RawClient only_connection(server->port());
+    WebSocketClient(url(), {tls}).send("hello");
+    EXPECT_EQ(events.pop_for(30s), "hello");
 }
 
 TEST_F(WebSocketTest, a_bounded_send_gives_up_on_a_full_queue_and_keeps_the_connection) {

@@ -115,7 +115,7 @@ struct HttpServer::Running {
 
 HttpServer::Running::Running(ServerOptions options, Handler handler)
     : service(std::move(options), std::move(handler)) {
-    Descriptor socket = bind_reuse(service.options.address);
+    Descriptor socket = bind_reuse(service.options.address, AbsentAddress::await);
     const unsigned threads = std::clamp(std::thread::hardware_concurrency() / 2, 1U, 4U);
     for (unsigned i = 0; i < threads; ++i) {
         loops.push_back(std::make_unique<LoopThread>(service.options.name + "-io"));

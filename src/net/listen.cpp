@@ -9,6 +9,7 @@
 #include <string>
 
 #include "base/error.h"
+#include "base/log.h"
 #include "base/text.h"
 
 namespace qv::net {
@@ -70,7 +71,7 @@ void check_errno(int result) {
 
 }  // namespace
 
-Descriptor bind_reuse(std::string_view text) {
+Descriptor bind_reuse(std::string_view text, AbsentAddress absent) {
     const auto address = parse(text);
     if (!address) throw Error("invalid socket address syntax");
 
@@ -79,8 +80,14 @@ Descriptor bind_reuse(std::string_view text) {
     check_errno(socket.get());
     const int yes = 1;
     check_errno(setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &yes, sizeof(yes)));
-    check_errno(
-        bind(socket.get(), reinterpret_cast<const sockaddr*>(&address->storage), address->length));
+    const auto* own = reinterpret_cast<const sockaddr*>(&address->storage);
+    int result = bind(socket.get(), own, address->length);
+    if (result < 0 && errno == EADDRNOTAVAIL && absent == AbsentAddress::await) {
+        log::warn("This host does not have the address: waiting for it", {{"address", text}});
+        check_errno(setsockopt(socket.get(), IPPROTO_IP, IP_FREEBIND, &yes, sizeof(yes)));
+        result = bind(socket.get(), own, address->length);
+    }
+    check_errno(result);
     check_errno(listen(socket.get(), 1024));
     return socket;
 }

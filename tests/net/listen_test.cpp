@@ -30,6 +30,13 @@ TEST(BindReuse, accepts_addresses_but_not_host_names) {
                             [](const Request&) { return Response(); });
     EXPECT_EQ(error_of(fmt::format("[::]:{}", server.port())),
               "Address already in use (os error 98)");
+
+    // As that of a VPN which starts later.
+    EXPECT_EQ(error_of("192.0.2.1:0"), "Cannot assign requested address (os error 99)");
+    for (const char* const absent : {"192.0.2.1:0", "[2001:db8::1]:0"}) {
+        EXPECT_NO_THROW(HttpServer({.name = "test", .address = absent},
+                                   [](const Request&) { return Response(); }));
+    }
 }
 
 TEST(AddressesOverlap, needs_the_same_port_and_a_shared_host) {

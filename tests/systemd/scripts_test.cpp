@@ -243,6 +243,15 @@ TEST_F(HostScripts, check_the_ports_before_installing_anything) {
     shell("sed -i '/^.web/a bind_address = \"127.0.0.1\"' /var/lib/quorvane/standalone/qv.toml");
     install("standalone");
     EXPECT_EQ(inventory(), before);
+
+    // The address of a VPN that starts after the bot.
+    shell(R"sh(
+        sed -i 's/^bind_address.*/bind_address = "192.0.2.1"/' /var/lib/quorvane/standalone/qv.toml
+        systemctl restart quorvane-standalone
+        timeout 60 sh -c "until journalctl | grep 'waiting for it'; do sleep 0.1; done"
+        ip address add 192.0.2.1/32 dev lo)sh");
+    const ApiClient vpn("http://192.0.2.1:2727/api/v1");
+    await("the web interface", [&] { return vpn.get("/version").status == 200; });
 }
 
 TEST_F(HostScripts, refuse_options_that_would_be_ignored) {

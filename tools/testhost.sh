@@ -120,8 +120,7 @@ boot() {
     cd "$state/mnt"
     mkdir upper work root
     mount -n -t overlay overlay -o "lowerdir=$1,upperdir=upper,workdir=work" root
-    # nspawn's own /tmp is limited to a tenth of the memory, too little for the game's archive.
-    SYSTEMD_NSPAWN_TMPFS_TMP=0 exec "$libraries"/ld-linux-*.so.2 \
+    exec "$libraries"/ld-linux-*.so.2 \
         --library-path "$libraries:$libraries/systemd" "$1/usr/bin/systemd-nspawn" \
         --boot --quiet --directory=root --machine=testhost \
         --register=no --keep-unit --private-network --settings=no --link-journal=no \

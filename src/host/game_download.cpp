@@ -32,6 +32,11 @@ TemporaryFile create_archive(const fs::path& directory) {
                              [&] { return TemporaryFile(path); });
 }
 
+// A path to the content, also once the name is removed.
+fs::path open_path(const TemporaryFile& file) {
+    return fmt::format("/proc/self/fd/{}", file.descriptor());
+}
+
 void probe(const net::HttpClient& http, const std::string& url, const std::stop_token& stop) {
     try {
         const net::HttpResponse response = http.head(url, stop, std::chrono::seconds(60));
@@ -65,7 +70,7 @@ void download(const UrtMirror& mirror, TemporaryFile& archive, const std::stop_t
         throw Error("Downloaded {} bytes, expected >= {} — possibly an error page", size,
                     mirror.min_bytes);
     }
-    validate_archive(archive.path(), mirror.format);
+    validate_archive(open_path(archive), mirror.format);
     log::info("Download complete and validated", {{"url", mirror.url}, {"bytes", size}});
 }
 
@@ -147,9 +152,11 @@ void install_through_cache(const UrtMirror& mirror, const fs::path& install_dir,
 
 void install_without_cache(const UrtMirror& mirror, const fs::path& install_dir,
                            const std::stop_token& stop) {
-    TemporaryFile archive = create_archive(fs::temp_directory_path());
+    // Not in /tmp, which can be a small part of the memory.
+    TemporaryFile archive = create_archive(install_dir);
+    fs::remove(archive.path());  // a killed process leaves nothing behind
     download(mirror, archive, stop);
-    unpack(archive.path(), mirror.format, install_dir, stop);
+    unpack(open_path(archive), mirror.format, install_dir, stop);
 }
 
 void create_or_throw(std::string_view label, const fs::path& directory) {

@@ -357,6 +357,7 @@ TEST_F(Lifecycle, of_a_hub_whose_update_address_is_plain_http) {
 }
 
 TEST_F(Lifecycle, of_a_client_bot_without_a_hub) {
+    shell("mount -t tmpfs -o size=400M tmpfs /tmp");
     write_game_archive();
     install_master();
     const std::string before = inventory();

@@ -209,6 +209,9 @@ install_packages() {
     mapfile -t packages < <(asset runtime-packages.txt)
     asset install-packages.sh >"$work/install-packages.sh"
     bash "$work/install-packages.sh" "${packages[@]}"
+    # Those that came with the build packages would be removed with them. Debian 13 has renamed some.
+    mapfile -t packages < <(asset runtime-packages.txt | sed 's/+/[+]/g; s/.*/^&(t64)?$/')
+    apt-mark manual "${packages[@]}" >/dev/null || true
 }
 
 # check_port TABLE DEFAULT_PORT: fails when another program listens where the service will.

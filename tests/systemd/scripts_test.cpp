@@ -315,8 +315,10 @@ TEST_F(HostScripts, wait_for_each_lock_of_apt) {
     EXPECT_EQ(shell("dpkg-query -W ca-certificates"), "ca-certificates\t1");
 
     shell("dpkg --unpack /srv/apt/a.deb");  // as after an interrupted installation
+    shell("apt-mark auto libmariadb3");     // as where the bot was built
     install("standalone");
     EXPECT_EQ(shell("dpkg-query -Wf '${db:Status-Status}' ca-certificates"), "installed");
+    EXPECT_EQ(shell("apt-mark showmanual libmariadb3"), "libmariadb3");
 
     // To repair the owner's package, apt would remove it.
     shell(R"sh(

@@ -10,6 +10,12 @@
 
 namespace qv {
 
+// The game type that a map's settings have replaced. Later maps without one return to it.
+struct ReplacedGametype {
+    std::string type;
+    std::string by;
+};
+
 // The current state of the game.
 struct Game {
     explicit Game(std::string name) : game_name(std::move(name)) {}
@@ -19,6 +25,7 @@ struct Game {
 
     std::string game_name;
     std::optional<std::string> game_type;
+    ReplacedGametype replaced_game_type;
     std::optional<std::string> map_name;
     std::optional<std::string> hostname;
     std::optional<std::uint32_t> max_clients;

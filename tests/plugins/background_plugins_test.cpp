@@ -341,6 +341,25 @@ TEST_F(MapRestart, ends_a_game_type_that_was_set_for_earlier_maps_only) {
         play("ut4_casa", gametype);
     }
     EXPECT_EQ(game.server.commands("g_gametype 7").size(), 1u);
+
+    // "Apply now" on the map's page.
+    const auto apply = [&](const char* map) {
+        mapconfig::apply_config(game.bot, game.storage->get_map_config(map).value());
+    };
+    apply("ut4_swim");
+    play("ut4_casa", "9");
+    apply("ut4_swim");
+    game.rcon.execute("g_gametype 4", {.wait = true});  // another admin
+    play("ut4_casa", "4");
+    store("ut4_abbey", "", "slow");
+    game.server.ignore("slow");
+    game.play([](GameServer& server) { server.change_map("ut4_abbey"); });
+    ASSERT_TRUE(game.server.wait_for("slow"));
+    apply("ut4_swim");  // while the plugin configures the abbey
+    play("ut4_casa", "4");
+    store("ut4_moon", "4");
+    for (const char* map : {"ut4_swim", "ut4_moon"}) apply(map);
+    EXPECT_THAT(game.rcon.send("g_gametype").text, Not(HasSubstr("\"3\"")));
 }
 
 TEST_F(MapRestart, needs_a_known_change_of_the_game_type) {

@@ -151,7 +151,11 @@ std::string GameServer::read_or_set_variable(const std::vector<std::string>& wor
     const auto variable = cvars_.find(name);
     if (variable == cvars_.end()) return fmt::format("Unknown command \"{}\"\n", words[0]);
     if (words.size() > 1) return set_variable(name, words[1]);
-    return fmt::format("\"{}\" is:\"{}^7\" default:\"^7\"\n", words[0], variable->second);
+    std::string text =
+        fmt::format("\"{}\" is:\"{}^7\" default:\"^7\"\n", words[0], variable->second);
+    const auto latched = latched_cvars_.find(name);
+    if (latched != latched_cvars_.end()) text += fmt::format("latched: \"{}\"\n", latched->second);
+    return text;
 }
 
 std::string GameServer::set_variable(const std::string& name, const std::string& value) {

@@ -30,11 +30,12 @@ std::string target_gametype(const MapConfig& config, const std::optional<std::st
     return chosen.empty() ? replaced : chosen;
 }
 
-std::optional<std::string> running_gametype(const BotContext& bot) {
+// Empty if the server does not answer. The map's default game type is then set.
+std::string read_gametype(const BotContext& bot) {
     try {
-        return read_cvar_value(bot.get_cvar("g_gametype"));
+        return bot.get_cvar("g_gametype");
     } catch (const std::exception&) {
-        return std::nullopt;  // the map's default game type is then set
+        return "";
     }
 }
 
@@ -95,29 +96,36 @@ std::vector<std::string> build_commands(const MapConfig& config,
     return commands;
 }
 
-ApplyResult apply_config(const BotContext& bot, const MapConfig& config, ReplacedGametype& replaced,
+ApplyResult apply_config(const BotContext& bot, const MapConfig& config,
                          const std::stop_token& stop) {
-    const std::optional<std::string> running = running_gametype(bot);
-    if (running && *running != replaced.by) replaced = {};  // somebody else has changed it
-    const auto commands = build_commands(config, running, replaced.type);
+    const std::string reply = read_gametype(bot);
+    const std::optional<std::string> running = read_cvar_value(reply);
+    // Read and written at once, because a map can start during "Apply now".
+    const ReplacedGametype replaced = bot.game.change([&](Game& game) {
+        ReplacedGametype& known = game.replaced_game_type;
+        const bool is_next = reply.find(fmt::format("latched: \"{}\"", known.by)) != reply.npos;
+        // Somebody else has changed it.
+        if (running && *running != known.by && !is_next) known = {};
+        return known;
+    });
+    const auto commands =
+        build_commands(config, replaced.by.empty() ? running : replaced.by, replaced.type);
     log::info("Applying per-map configuration",
               {{"map", config.map_name}, {"commands", commands.size()}});
     if (!config.startmessage.empty()) bot.queued(Priority::normal).say(config.startmessage);
     ApplyResult result{.accepted = commands.empty()};
-    std::string next;
     for (const std::string& command : commands) {
         if (stop.stop_requested()) break;
         if (!send(bot, config.map_name, command)) continue;
         result.accepted = true;
         if (const auto gametype = gametype_set_by(command); gametype && running) {
             result.changes_gametype = *gametype != trim(*running);
-            next = *gametype;
+            const std::string& former = replaced.type.empty() ? *running : replaced.type;
+            bot.game.change([&](Game& game) {
+                game.replaced_game_type =
+                    former == *gametype ? ReplacedGametype{} : ReplacedGametype{former, *gametype};
+            });
         }
-    }
-    if (result.changes_gametype) {
-        if (replaced.type.empty()) replaced.type = *running;
-        replaced.by = next;
-        if (replaced.type == next) replaced = {};
     }
     return result;
 }

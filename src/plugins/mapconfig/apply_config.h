@@ -10,12 +10,6 @@
 
 namespace qv::mapconfig {
 
-// The game type that a map's settings have replaced. Later maps without one return to it.
-struct ReplacedGametype {
-    std::string type;
-    std::string by;
-};
-
 // The commands that apply a map's settings, in order. The current game type is kept when the map
 // supports it.
 std::vector<std::string> build_commands(const MapConfig& config,
@@ -31,7 +25,7 @@ struct ApplyResult {
 
 // Announces the map and sends those commands, waiting for each. A failed command is logged and the
 // rest are still sent. Returns early when a stop is requested.
-ApplyResult apply_config(const BotContext& bot, const MapConfig& config, ReplacedGametype& replaced,
+ApplyResult apply_config(const BotContext& bot, const MapConfig& config,
                          const std::stop_token& stop = {});
 
 }  // namespace qv::mapconfig

@@ -52,8 +52,7 @@ void MapconfigPlugin::configure(const BotContext& bot, const std::string& map, s
     if (map != restarted_map_) restarted_map_.clear();
     const std::optional<MapConfig> config = load_map_config(bot.storage, map);
     if (!config || !sleep_for(map_load_delay, stop) || !is_current()) return;
-    const bool changes_gametype =
-        mapconfig::apply_config(bot, *config, replaced_gametype_, stop).changes_gametype;
+    const bool changes_gametype = mapconfig::apply_config(bot, *config, stop).changes_gametype;
 
     // The restart logs a map start too, so a game type that does not hold would repeat it forever.
     if (!changes_gametype || !is_current() || map == restarted_map_) return;

@@ -24,9 +24,7 @@ private:
                    const std::stop_token& stop);
 
     std::atomic<std::uint64_t> map_starts_ = 0;  // tells a job whether its map is still running
-    // Only the jobs use these.
-    std::string restarted_map_;  // empty once another map has started
-    mapconfig::ReplacedGametype replaced_gametype_;
+    std::string restarted_map_;  // only the jobs use it; empty once another map has started
     Background background_{info().name};
 };
 

@@ -38,8 +38,12 @@ public:
     virtual void on_event(const Event& event, const BotContext& bot) = 0;
     // The event keys it subscribes to; nothing means all events.
     virtual std::optional<std::vector<std::string_view>> subscribed_events() const = 0;
+    // Called when the plugin is enabled again: it has missed what players did in between.
+    virtual void forget_players() {}
 
-    void on_enable() { enabled_ = true; }
+    void on_enable() {
+        if (!enabled_.exchange(true)) forget_players();
+    }
     void on_disable() { enabled_ = false; }
     bool is_enabled() const { return enabled_; }
 

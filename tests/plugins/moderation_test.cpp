@@ -16,6 +16,7 @@ using test::BotGame;
 using test::Commands;
 using test::FlagAction;
 using test::GameServer;
+using testing::AnyOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -285,6 +286,44 @@ TEST(InactivePluginSettings, are_logged_at_startup) {
          {.name = "pingwatch", .settings = Json{{"max_ping", 300}}}}};
     EXPECT_THAT(log.text(), HasSubstr("CountryFilter plugin started mode=Allowlist countries=2"));
     EXPECT_THAT(log.text(), HasSubstr("PingWatch plugin started max_ping=300"));
+}
+
+TEST(Moderation, starts_afresh_when_a_plugin_is_enabled_again) {
+    const auto say = [](GameServer& server) { server.say(1, "hello"); };
+    const auto start_round = [](GameServer& server) { server.start_round(); };
+    const auto team_kill = [](GameServer& server) { server.kill(1, 2); };
+    const auto spawn_kill = [](GameServer& server) { server.spawn(3), server.kill(1, 3); };
+    struct Case {
+        PluginConfig plugin;
+        Team team;
+        void (*before)(GameServer&), (*after)(GameServer&);
+    };
+    const Case cases[] = {
+        {{.name = "afk", .settings = Json{{"min_players", 1}}}, Team::Red, say, start_round},
+        {{.name = "specchecker", .settings = Json{{"min_players", 1}}},
+         Team::Spectator,
+         say,
+         start_round},
+        {{.name = "tk", .settings = Json{{"max_team_kills", 2}}}, Team::Red, team_kill, team_kill},
+        {{.name = "spawnkill", .settings = Json{{"max_spawnkills", 2}, {"action", "kick"}}},
+         Team::Red,
+         spawn_kill,
+         spawn_kill},
+    };
+    for (auto [plugin, team, before, after] : cases) {
+        BotGame game{{plugin}};
+        game.join(1, {.name = "Rico", .team = team});
+        game.join(2, {.name = "Ana", .team = Team::Red});
+        game.join(3, {.name = "Ben", .team = Team::Blue});
+        game.play(before);
+        plugin.enabled = false;
+        game.plugins.load_settings({plugin});
+        game.pass(601s);
+        plugin.enabled = true;
+        game.plugins.load_settings({plugin});
+        EXPECT_THAT(game.play(after), Not(Contains(AnyOf("forceteam 1 spectator", "clientkick 1"))))
+            << plugin.name;
+    }
 }
 
 }  // namespace

@@ -33,6 +33,7 @@ class AfkPlugin : public PluginWith<AfkSettings> {
 public:
     AfkPlugin();
     void on_startup() override;
+    void forget_players() override { last_active_.clear(); }
 
 private:
     void record_activity(const Event& event, const BotContext& bot);

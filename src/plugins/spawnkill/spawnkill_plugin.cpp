@@ -13,16 +13,19 @@ SpawnkillPlugin::SpawnkillPlugin()
                                  .games = {"iourt43"}}) {
     on({"EVT_CLIENT_SPAWN"}, &SpawnkillPlugin::player_spawned);
     on({"EVT_CLIENT_KILL"}, &SpawnkillPlugin::player_killed);
-    on({"EVT_GAME_ROUND_START", "EVT_GAME_MAP_CHANGE"}, [this](const Event&, const BotContext&) {
-        spawn_times_.clear();
-        spawn_kills_.clear();
-    });
+    on({"EVT_GAME_ROUND_START", "EVT_GAME_MAP_CHANGE"},
+       [this](const Event&, const BotContext&) { forget_players(); });
 }
 
 void SpawnkillPlugin::on_startup() {
     log::info("Spawnkill plugin started", {{"grace_period", settings().grace_period_secs},
                                            {"max", settings().max_spawnkills},
                                            {"action", settings().action}});
+}
+
+void SpawnkillPlugin::forget_players() {
+    spawn_times_.clear();
+    spawn_kills_.clear();
 }
 
 void SpawnkillPlugin::player_spawned(const Event& event, const BotContext& bot) {

@@ -35,6 +35,7 @@ class SpawnkillPlugin : public PluginWith<SpawnkillSettings> {
 public:
     SpawnkillPlugin();
     void on_startup() override;
+    void forget_players() override;
 
 private:
     void player_spawned(const Event& event, const BotContext& bot);

@@ -34,6 +34,7 @@ class SpecCheckerPlugin : public PluginWith<SpecCheckerSettings> {
 public:
     SpecCheckerPlugin();
     void on_startup() override;
+    void forget_players() override { spectators_.clear(); }
 
 private:
     struct Spectating {

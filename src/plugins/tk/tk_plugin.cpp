@@ -42,6 +42,11 @@ void TkPlugin::on_startup() {
               {{"max_tk", settings().max_team_kills}, {"max_td", settings().max_team_damage}});
 }
 
+void TkPlugin::forget_players() {
+    attackers_.clear();
+    kills_by_victim_.clear();
+}
+
 void TkPlugin::team_killed(const Event& event, const BotContext& bot) {
     if (!event.kill() || !event.client_id) return;
     const Visit attacker = visit_in(bot, *event.client_id);
@@ -86,8 +91,7 @@ void TkPlugin::team_damaged(const Event& event, const BotContext& bot) {
 }
 
 void TkPlugin::clear_records(const Event&, const BotContext&) {
-    attackers_.clear();
-    kills_by_victim_.clear();
+    forget_players();
     log::info("TK records cleared for new round");
 }
 

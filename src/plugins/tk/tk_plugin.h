@@ -32,6 +32,7 @@ class TkPlugin : public PluginWith<TkSettings> {
 public:
     TkPlugin();
     void on_startup() override;
+    void forget_players() override;
 
 private:
     struct Attacker {

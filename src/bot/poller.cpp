@@ -47,9 +47,10 @@ void Poller::run(const std::stop_token& stop) {
 }
 
 void Poller::tick(std::uint64_t number, const std::stop_token& stop) {
-    bool has_answered = false;
-    try_step([&] { has_answered = poll_status(); });
-    if (!has_answered) try_step([&] { bot_.rcon.resolve_again(); });
+    ++silent_polls_;
+    try_step([&] { poll_status(); });
+    // While the server loads a map, its name may already stand for its successor.
+    if (silent_polls_ > 3) try_step([&] { bot_.rcon.resolve_again(); });
     if (number % 3 == 0) {
         for (const Client& player : bot_.clients.get_all()) {
             if (stop.stop_requested()) return;
@@ -62,10 +63,11 @@ void Poller::tick(std::uint64_t number, const std::stop_token& stop) {
     }
 }
 
-bool Poller::poll_status() {
+void Poller::poll_status() {
     // Taken first: the reply says nothing about players who join after the query.
     std::vector<Client> players = bot_.clients.get_all();
     const std::string reply = bot_.rcon.send("status", bot_.send_options).text;
+    if (has_status_header(reply)) silent_polls_ = 0;
     const std::vector<StatusPlayer> rows = read_status(reply);
     const bool needs_list =
         bot_.game.read([](const Game& game) { return !game.follows_log || game.lacks_players; });
@@ -84,7 +86,6 @@ bool Poller::poll_status() {
         }
     }
     kick_players_without_userinfo(rows);
-    return has_status_header(reply);
 }
 
 bool Poller::is_newcomer(const StatusPlayer& row) const {

@@ -30,8 +30,7 @@ public:
     void tick(std::uint64_t number, const std::stop_token& stop = {});
 
 private:
-    // Returns whether the server answered.
-    bool poll_status();
+    void poll_status();
     // Whether the player table lacks the player in this row, or has somebody else in the slot.
     bool is_newcomer(const StatusPlayer& row) const;
     void update_listed(const std::vector<StatusPlayer>& rows);
@@ -44,6 +43,7 @@ private:
 
     BotContext bot_;  // sends with Priority::poll
     std::function<void(Event)> publish_;
+    int silent_polls_ = 0;              // in a row
     std::vector<StatusPlayer> listed_;  // at the last update_listed()
     // The slot and IP of each player whom the last poll found without userinfo, or not as the log
     // shows the slot.

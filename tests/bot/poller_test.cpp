@@ -432,6 +432,14 @@ TEST_F(Polling, finds_a_server_whose_name_has_a_new_address) {
 
     hosts.write("127.0.0.1 game");
     EXPECT_TRUE(test::eventually([&] { return poller.tick(1), game.get().map_name; }));
+
+    poller.tick(1);
+    hosts.write("127.0.0.2 game");  // the server's successor
+    server.ignore("status", 6);     // three polls and their repetitions
+    for (int i = 0; i < 4; ++i) poller.tick(1);
+    const std::size_t count = server.commands("status").size();
+    poller.tick(1);
+    EXPECT_GT(server.commands("status").size(), count) << "a map load is no move";
 }
 
 }  // namespace

@@ -10,12 +10,6 @@
 
 namespace qv {
 
-// The game type that a map's settings have replaced. Later maps without one return to it.
-struct ReplacedGametype {
-    std::string type;
-    std::string by;
-};
-
 // The current state of the game.
 struct Game {
     explicit Game(std::string name) : game_name(std::move(name)) {}
@@ -25,7 +19,9 @@ struct Game {
 
     std::string game_name;
     std::optional<std::string> game_type;
-    ReplacedGametype replaced_game_type;
+    // What anybody but the bot has set last, and what has been set last at all.
+    std::string usual_game_type;
+    std::string last_game_type;
     std::optional<std::string> map_name;
     std::optional<std::string> hostname;
     std::optional<std::uint32_t> max_clients;

@@ -290,6 +290,11 @@ struct MapRestart : testing::Test {
         game.play([&](GameServer& server) { server.change_map(map); });
         ASSERT_TRUE(game.server.wait_for("done " + map));
     }
+    // "Apply now" on the map's page.
+    void apply(const char* map) {
+        mapconfig::apply_config(game.bot, game.storage->get_map_config(map).value(), {},
+                                /*is_map_start=*/false);
+    }
     // Maps are configured in order, so all earlier restarts have been sent before the last map's
     // settings. That map may restart, too.
     std::size_t restarts() {
@@ -342,10 +347,6 @@ TEST_F(MapRestart, ends_a_game_type_that_was_set_for_earlier_maps_only) {
     }
     EXPECT_EQ(game.server.commands("g_gametype 7").size(), 1u);
 
-    // "Apply now" on the map's page.
-    const auto apply = [&](const char* map) {
-        mapconfig::apply_config(game.bot, game.storage->get_map_config(map).value());
-    };
     apply("ut4_swim");
     play("ut4_casa", "9");
     apply("ut4_swim");
@@ -362,6 +363,47 @@ TEST_F(MapRestart, ends_a_game_type_that_was_set_for_earlier_maps_only) {
     EXPECT_THAT(game.rcon.send("g_gametype").text, Not(HasSubstr("\"3\"")));
 }
 
+TEST_F(MapRestart, leaves_the_running_map_its_own_type_and_the_next_ones_the_usual_type) {
+    game.server.set_cvar("g_gametype", "7");
+    store("ut4_swim", "3");
+    store("ut4_moon", "4");
+    store("ut4_casa", "");
+    MapConfig both;
+    both.map_name = "ut4_abbey";
+    both.supported_gametypes = "3,7";
+    both.default_gametype = "7";
+    both.custom_commands = "done ut4_abbey";
+    game.storage->save_map_config(both);
+    struct Step {
+        std::vector<const char*> applied;  // by "Apply now", before the map starts
+        const char* map;
+        const char* gametype;
+        bool is_restarted;
+    };
+    const Step evening[] = {
+        {{}, "ut4_swim", "3", true},
+        {{"ut4_casa"}, "ut4_swim", "3", false},
+        {{"ut4_casa", "ut4_swim"}, "ut4_casa", "7", true},
+        {{}, "ut4_swim", "3", true},
+        {{"ut4_moon"}, "ut4_swim", "3", true},
+        {{}, "ut4_abbey", "3", false},
+        {{"ut4_moon", "ut4_abbey"}, "ut4_casa", "7", false},
+    };
+    for (const Step& step : evening) {
+        for (const char* map : step.applied) {
+            apply(map);
+            ASSERT_TRUE(game.server.wait_for(fmt::format("done {}", map)));
+        }
+        load(step.map);
+        if (step.is_restarted) {
+            ASSERT_TRUE(game.server.wait_for("map_restart 0")) << step.map;
+            game.play([](GameServer&) {});
+            ASSERT_TRUE(game.server.wait_for(fmt::format("done {}", step.map)));
+        }
+        EXPECT_EQ(game.server.cvar("g_gametype"), step.gametype) << step.map;
+    }
+}
+
 TEST_F(MapRestart, needs_a_known_change_of_the_game_type) {
     store("ut4_same", "4");
     load("ut4_same");
@@ -369,6 +411,18 @@ TEST_F(MapRestart, needs_a_known_change_of_the_game_type) {
     game.server.ignore("g_gametype", 2);  // the query and its retry
     load("ut4_swim");
     EXPECT_EQ(restarts(), 0u);
+}
+
+TEST_F(MapRestart, ends_a_type_that_was_set_after_an_unanswered_first_question) {
+    store("ut4_swim", "3");
+    store("ut4_moon", "4");
+    store("ut4_casa", "");
+    game.server.ignore("g_gametype", 2);  // the query and its retry
+    load("ut4_swim");
+    load("ut4_moon");
+    ASSERT_TRUE(game.server.wait_for("map_restart 0"));
+    load("ut4_casa");
+    EXPECT_TRUE(test::eventually([&] { return game.server.cvar("g_gametype") == "3"; }));
 }
 
 TEST_F(MapRestart, is_not_caused_by_a_map_that_has_been_replaced) {

@@ -3,13 +3,16 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdint>
 #include <exception>
+#include <mutex>
 #include <string_view>
 
 #include "base/log.h"
 #include "base/pattern.h"
 #include "base/text.h"
+#include "base/thread.h"
 #include "model/maps.h"
 #include "rcon/variables.h"
 
@@ -97,19 +100,23 @@ std::vector<std::string> build_commands(const MapConfig& config,
 }
 
 ApplyResult apply_config(const BotContext& bot, const MapConfig& config,
-                         const std::stop_token& stop) {
+                         const std::stop_token& stop, bool is_map_start) {
+    // A map can start during "Apply now", whose game type must not pass for another admin's.
+    static std::mutex mutex;
+    std::unique_lock lock(mutex, std::defer_lock);
+    while (!lock.try_lock() && sleep_for(std::chrono::milliseconds(50), stop)) continue;
+    if (!lock) return {};
+    static const Pattern latched(R"re(latched: "(\w+))re");
     const std::string reply = read_gametype(bot);
     const std::optional<std::string> running = read_cvar_value(reply);
-    // Read and written at once, because a map can start during "Apply now".
-    const ReplacedGametype replaced = bot.game.change([&](Game& game) {
-        ReplacedGametype& known = game.replaced_game_type;
-        const bool is_next = reply.find(fmt::format("latched: \"{}\"", known.by)) != reply.npos;
-        // Somebody else has changed it.
-        if (running && *running != known.by && !is_next) known = {};
-        return known;
+    const auto match = latched.match(reply);
+    const auto next = match ? std::optional(std::string((*match)[1])) : running;
+    const std::string replaced = bot.game.change([&](Game& game) {
+        if (next && (next != game.last_game_type || game.usual_game_type.empty()))  // by others
+            game.usual_game_type = game.last_game_type = *next;
+        return is_map_start && next && next != game.usual_game_type ? game.usual_game_type : "";
     });
-    const auto commands =
-        build_commands(config, replaced.by.empty() ? running : replaced.by, replaced.type);
+    const auto commands = build_commands(config, next, replaced);
     log::info("Applying per-map configuration",
               {{"map", config.map_name}, {"commands", commands.size()}});
     if (!config.startmessage.empty()) bot.queued(Priority::normal).say(config.startmessage);
@@ -118,13 +125,9 @@ ApplyResult apply_config(const BotContext& bot, const MapConfig& config,
         if (stop.stop_requested()) break;
         if (!send(bot, config.map_name, command)) continue;
         result.accepted = true;
-        if (const auto gametype = gametype_set_by(command); gametype && running) {
-            result.changes_gametype = *gametype != trim(*running);
-            const std::string& former = replaced.type.empty() ? *running : replaced.type;
-            bot.game.change([&](Game& game) {
-                game.replaced_game_type =
-                    former == *gametype ? ReplacedGametype{} : ReplacedGametype{former, *gametype};
-            });
+        if (const auto gametype = gametype_set_by(command)) {
+            result.changes_gametype = running && *gametype != trim(*running);
+            bot.game.change([&](Game& game) { game.last_game_type = *gametype; });
         }
     }
     return result;

@@ -24,8 +24,8 @@ struct ApplyResult {
 };
 
 // Announces the map and sends those commands, waiting for each. A failed command is logged and the
-// rest are still sent. Returns early when a stop is requested.
+// rest are still sent. Returns early on a stop request. Only a map start restores the usual type.
 ApplyResult apply_config(const BotContext& bot, const MapConfig& config,
-                         const std::stop_token& stop = {});
+                         const std::stop_token& stop, bool is_map_start = true);
 
 }  // namespace qv::mapconfig

@@ -49,13 +49,13 @@ void MapconfigPlugin::map_changed(const Event& event, const BotContext& bot) {
 void MapconfigPlugin::configure(const BotContext& bot, const std::string& map, std::uint64_t start,
                                 const std::stop_token& stop) {
     const auto is_current = [&] { return start == map_starts_ && !stop.stop_requested(); };
-    if (map != restarted_map_) restarted_map_.clear();
     const std::optional<MapConfig> config = load_map_config(bot.storage, map);
     if (!config || !sleep_for(map_load_delay, stop) || !is_current()) return;
     const bool changes_gametype = mapconfig::apply_config(bot, *config, stop).changes_gametype;
 
     // The restart logs a map start too, so a game type that does not hold would repeat it forever.
-    if (!changes_gametype || !is_current() || map == restarted_map_) return;
+    if (!changes_gametype || map != restarted_map_) restarted_map_.clear();
+    if (!changes_gametype || !is_current() || !restarted_map_.empty()) return;
     restarted_map_ = map;
     log::info("Restarting the map to change the game type", {{"map", map}});
     bot.waiting().execute("map_restart 0");

@@ -24,7 +24,7 @@ private:
                    const std::stop_token& stop);
 
     std::atomic<std::uint64_t> map_starts_ = 0;  // tells a job whether its map is still running
-    std::string restarted_map_;  // only the jobs use it; empty once another map has started
+    std::string restarted_map_;  // only the jobs use it; empty once its game type holds
     Background background_{info().name};
 };
 

@@ -59,7 +59,7 @@ response::Ok handle(const request::EnsureMapConfig& request, HandlerContext& con
 response::Ok handle(const request::ApplyMapConfig& request, HandlerContext& context) {
     const BotContext& bot = context.require_bot("ApplyMapConfig (no BotContext)");
     const MapConfig config = context.storage.ensure_map_config(request.map_name);
-    if (!mapconfig::apply_config(bot, config, context.stop).accepted) {
+    if (!mapconfig::apply_config(bot, config, context.stop, /*is_map_start=*/false).accepted) {
         throw Error("Failed to apply map config for {}: the game server accepted no command",
                     request.map_name);
     }

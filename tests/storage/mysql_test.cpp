@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
+#include <ranges>
 
 #include "base/log.h"
 #include "base/text.h"
@@ -126,6 +127,46 @@ TEST(MysqlStore, uses_tls_when_the_server_requires_it) {
     EXPECT_EQ(create_storage(dsn)->get_groups().size(), 8u);
 }
 
+// The first version of each table: its name and columns, with the primary key first.
+constexpr std::string_view first_tables = R"(
+groups id name keyword level time_add time_edit;
+clients id guid pbid name ip greeting login password group_bits auto_login time_add time_edit
+    last_visit;
+aliases id client_id alias num_used time_add time_edit;
+penalties id type client_id admin_id duration reason keyword inactive time_add time_edit
+    time_expire;
+xlr_playerstats id client_id kills deaths teamkills teamdeaths suicides ratio skill assists
+    assistskill curstreak winstreak losestreak rounds smallestratio biggestratio smalleststreak
+    biggeststreak;
+xlr_weaponstats id client_id name kills deaths teamkills teamdeaths suicides headshots;
+xlr_weaponusage id name kills deaths teamkills teamdeaths suicides headshots;
+xlr_bodyparts id client_id name kills deaths teamkills teamdeaths suicides;
+xlr_opponents id client_id target_id kills deaths retals;
+xlr_mapstats id name kills suicides teamkills rounds;
+xlr_history id client_id kills deaths skill time_add;
+admin_users id username password_hash role created_at updated_at;
+audit_log id admin_user_id action detail ip_address created_at;
+chat_messages id client_id client_name channel message time_add;
+vote_history id client_id client_name vote_type vote_data time_add;
+admin_notes id admin_user_id content updated_at;
+sync_queue id entity_type entity_id action payload server_id retry_count created_at synced_at;
+map_configs id map_name gametype capturelimit timelimit fraglimit g_gear g_gravity g_friendlyfire
+    g_followstrict g_waverespawns g_bombdefusetime g_bombexplodetime g_swaproles g_maxrounds
+    g_matchmode g_respawndelay startmessage skiprandom bot custom_commands created_at updated_at;
+map_repo_entries filename size mtime source_url last_seen_at;
+server_maps server_id map_name pk3_filename first_seen_at last_seen_at pending_restart;
+server_map_scans server_id last_scan_at last_scan_ok last_scan_error map_count;
+hubs id name address status last_seen cert_fingerprint hub_version build_hash created_at updated_at;
+hub_host_info hub_id hostname os kernel cpu_model cpu_cores total_ram_bytes disk_total_bytes
+    public_ip external_ip urt_installs_json updated_at;
+hub_host_metrics id hub_id ts cpu_pct mem_pct disk_pct load1 load5 load15 uptime_s;
+pushed_rights server_id client_id group_bits;
+last_pushed_chat server_id time_ns;
+bug_reports id title description steps severity reporter_email status ip_address admin_notes
+    created_at updated_at;
+bug_jobs id bug_report_id model status branch_name git_commit log error created_by started_at
+    finished_at created_at updated_at)";
+
 TEST(MysqlStore, migrates_an_older_database) {
     const std::string dsn = test::MariaDb::shared().new_database();
     sql::MysqlConnection old(parse_dsn(dsn));
@@ -142,16 +183,42 @@ TEST(MysqlStore, migrates_an_older_database) {
         "CREATE TABLE map_config_defaults (map_name VARCHAR(128) PRIMARY KEY, gametype VARCHAR(16) "
         "NOT NULL DEFAULT '', supported_gametypes VARCHAR(64) NOT NULL DEFAULT '', "
         "default_gametype "
-        "VARCHAR(16), startmessage VARCHAR(255) NOT NULL DEFAULT '', custom_commands TEXT NOT "
-        "NULL)");
+        "VARCHAR(16), capturelimit INT, timelimit INT, fraglimit INT, g_gear VARCHAR(64), "
+        "g_gravity INT, g_friendlyfire INT, g_teamdamage INT, g_suddendeath INT, "
+        "g_followstrict INT, g_waverespawns INT, g_bombdefusetime INT, g_bombexplodetime INT, "
+        "g_swaproles INT, g_maxrounds INT, g_matchmode INT, g_respawndelay INT, startmessage "
+        "VARCHAR(255) NOT NULL DEFAULT '', skiprandom INT, bot INT, custom_commands TEXT NOT NULL, "
+        "created_at DATETIME, updated_at DATETIME)");
+    for (const std::string_view table : split(first_tables, ';')) {
+        const auto names = words(table);
+        std::string columns;
+        for (const std::string_view name : names | std::views::drop(1)) {
+            columns +=
+                fmt::format("{} {}, ", name, name.ends_with("id") ? "BIGINT" : "VARCHAR(64)");
+        }
+        old.run_once(
+            fmt::format("CREATE TABLE `{}` ({}PRIMARY KEY ({}))", names[0], columns, names[1]));
+    }
     old.run_once(
         "INSERT INTO servers (name, address, port, status) VALUES ('old', 'h', 1, 'online')");
+    const auto tables = old.all<std::string>("SHOW TABLES");
     for (int start = 0; start < 2; ++start) {
         const GameServer server = create_storage(dsn)->get_servers().at(0);
         EXPECT_EQ(server.name, "old");
         EXPECT_EQ(server.update_interval, 3600u);
         EXPECT_TRUE(server.update_enabled);
     }
+    EXPECT_EQ(old.all<std::string>("SHOW TABLES"), tables) << "add a new table to `first_tables`";
+    const std::string new_dsn = test::MariaDb::shared().new_database();
+    create_storage(new_dsn);
+    const auto columns = [](sql::Connection& connection) {
+        const auto names = connection.all<std::string>(
+            "SELECT CONCAT(table_name, '.', column_name) AS name FROM information_schema.columns "
+            "WHERE table_schema = DATABASE() ORDER BY name");
+        return join(names, "\n");
+    };
+    sql::MysqlConnection fresh(parse_dsn(new_dsn));
+    EXPECT_EQ(columns(old), columns(fresh)) << "add a new column to `additions`";
 }
 
 TEST(MysqlStore, widens_the_texts_of_an_existing_database_once) {

@@ -13,8 +13,8 @@ namespace qv::sql {
 namespace {
 
 // The original tables, then the later additions. Every statement runs at every start, which
-// upgrades a database of any version. Strings compare bytewise, as in SQLite, except that MySQL
-// ignores trailing blanks.
+// upgrades a database of any version. Never edit a released table: add its new columns to
+// `additions`. Strings compare bytewise, as in SQLite, except that MySQL ignores trailing blanks.
 constexpr std::string_view tables = R"(
 CREATE TABLE IF NOT EXISTS `groups` (
     id BIGINT PRIMARY KEY,

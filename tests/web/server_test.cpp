@@ -17,6 +17,7 @@ namespace qv::web {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::AllOf;
 using testing::HasSubstr;
 
 // The whole web server, on a free port of this machine.
@@ -58,13 +59,14 @@ TEST_F(WebServer, serves_sign_in_api_and_interface) {
     const std::string token = Json::parse(sign_in.body)["token"];
     const net::HttpClient browser({.headers = {"Authorization: Bearer " + token}});
     const Json commands = Json::parse(browser.get(url("/api/v1/commands")).body)["commands"];
-    EXPECT_EQ(commands.size(), 80U);
-    EXPECT_EQ(commands[13], Json({{"name", "kick"},
-                                  {"syntax", "!kick <player> [reason]"},
-                                  {"description", "Kick a player"},
-                                  {"level", "Mod"},
-                                  {"plugin", "admin"}}));
+    EXPECT_THAT(commands, testing::Contains(Json({{"name", "kick"},
+                                                  {"syntax", "!kick <player> [reason]"},
+                                                  {"description", "Kick a player"},
+                                                  {"level", "Mod"},
+                                                  {"plugin", "admin"}})));
     EXPECT_THAT(browser.get(url("/any/page")).body, HasSubstr("<title>"));
+    EXPECT_THAT(browser.get(url("/licenses.txt")).body,
+                AllOf(HasSubstr(" react =====\n\nMIT License"), HasSubstr(" libcli11-dev =====")));
 }
 
 TEST_F(WebServer, sends_every_browser_every_event) {

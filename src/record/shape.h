@@ -136,7 +136,7 @@ Shape shape_of_table(const Table<R, M...>& table) {
     static_assert(sizeof...(M) <= 64, "readers count the fields they have seen in 64 bits");
     Shape shape{Shape::Form::Record};
     shape.name = table.name;
-    shape.expected = "struct " + std::string(table.name);
+    shape.expected = std::string("struct ").append(table.name);
     shape.members = members<T>(table.fields);
     return shape;
 }

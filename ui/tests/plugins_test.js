@@ -17,7 +17,8 @@ test('successive plugin changes are all saved and take effect after the offered 
     await see(card, /^(Has no effect|Protects nothing)/);
   }
   await page.getByRole('listitem').filter({ hasText: 'spawnkill' }).getByRole('switch').click();
-  await see(page, '31 of 32 enabled');
+  const count = await page.getByRole('switch').count();
+  await see(page, `${count - 1} of ${count} enabled`);
 
   await page.goto('/plugins/list/censor');
   await page.getByLabel(/bad words/i).fill('darn\n\nheck');

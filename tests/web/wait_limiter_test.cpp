@@ -5,6 +5,7 @@
 #include <future>
 #include <list>
 
+#include "model/maps.h"
 #include "support/eventually.h"
 #include "web_app.h"
 

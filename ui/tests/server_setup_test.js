@@ -21,15 +21,25 @@ test('a new bot is connected to an existing game server, keeping its plugin sett
   bot.restartOnExit('client');
   const cfg = `set net_port "${game.port}"\nset rconPassword "${game.password}"\n`;
   const cfgPath = writeIn(bot, '.q3a/q3ut4/server.cfg', cfg);
+  const otherCfg = 'set net_port 1\nset g_log other.log\n';
+  const otherPath = writeIn(bot, '.q3a/q3ut4/other.cfg', otherCfg);
 
   const page = await fixture.open(t, `/servers/${bot.id}`);
   await link(page, 'connect an existing one').click();
   await button(page, 'Fill in from a server.cfg').click();
   await button(page, `Use ${cfgPath}`).waitFor();
   await checkAppearance(page, 'server import');
-  await button(page, `Use ${cfgPath}`).click();
-  await dialog(page).waitFor({ state: 'detached' });
+  const useFile = async (path) => {
+    await button(page, `Use ${path}`).click();
+    await dialog(page).waitFor({ state: 'detached' });
+  };
+  await useFile(otherPath);
+  await button(page, 'Fill in from a server.cfg').click();
+  await useFile(cfgPath);
+  assert.equal(await field(page, 'Game log').inputValue(), ''); // not the other server's
   await fill(page, { Address: '127.0.0.1', 'Game log': game.log });
+  await button(page, 'Fill in from a server.cfg').click();
+  await useFile(cfgPath); // keeps the game log, which it does not name
   await checkAppearance(page, 'server configuration');
 
   // Someone else changes a plugin while the form is open.

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type RefObject, useRef, useState } from 'react';
 import { useFormContext } from 'react-hook-form';
 
 import { api, botData } from '../../api/client';
@@ -128,16 +128,22 @@ function ConfigFields() {
 
 function ImportButton({ server }: ServerProps) {
   const [isOpen, setIsOpen] = useState(false);
+  const importedPath = useRef('');
   return (
     <>
       <Button onClick={() => setIsOpen(true)}>Fill in from a server.cfg</Button>
-      {isOpen && <ImportDialog server={server} onClose={() => setIsOpen(false)} />}
+      {isOpen && <ImportDialog {...{ server, importedPath }} onClose={() => setIsOpen(false)} />}
     </>
   );
 }
 
+interface ImportProps extends ServerProps {
+  importedPath: RefObject<string>; // the file that was last copied into the form
+  onClose: () => void;
+}
+
 // Lists the configuration files on the bot's host and copies one's settings into the form.
-function ImportDialog({ server, onClose }: ServerProps & { onClose: () => void }) {
+function ImportDialog({ server, importedPath, onClose }: ImportProps) {
   const form = useFormContext();
   const base = `/servers/${server.id}`;
   const scan = useApiQuery([base, 'scan-configs'], () =>
@@ -150,6 +156,15 @@ function ImportDialog({ server, onClose }: ServerProps & { onClose: () => void }
     );
     const { address, port, rcon_password, game_log } = settings;
     const found = { address, port, rcon_password, game_log, server_cfg_path: path };
+    // With the port or log of another game server, the bot would act on the wrong players.
+    const previousPath = importedPath.current || form.formState.defaultValues?.server_cfg_path;
+    if (previousPath && previousPath !== path) {
+      const unknown = { port: null, rcon_port: null, rcon_password: '', game_log: '' };
+      for (const [name, value] of Object.entries(unknown)) {
+        form.setValue(name, value, { shouldDirty: true });
+      }
+    }
+    importedPath.current = path;
     for (const [name, value] of Object.entries(found)) {
       if (value && value !== '0.0.0.0') form.setValue(name, value, { shouldDirty: true });
     }

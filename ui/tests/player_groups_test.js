@@ -17,7 +17,13 @@ test('a member of an assigned group can use admin commands on that server', asyn
   await fill(page, { Name: 'Staff', Description: 'Trusted everywhere' });
   await button(page, 'Create group').click();
   await button(page, 'Add member').click();
+  await field(page, 'Find a player').fill('camp');
+  await dialog(page)
+    .getByRole('button', { name: /Camper/ })
+    .click();
+  await eventually(() => field(page, 'GUID').inputValue());
   await field(page, 'Find a player').fill('ric');
+  assert.equal(await field(page, 'GUID').inputValue(), '');
   await dialog(page).getByRole('button', { name: /Rico/ }).waitFor();
   await checkAppearance(page, 'player group add member');
   await dialog(page).getByRole('button', { name: /Rico/ }).click();

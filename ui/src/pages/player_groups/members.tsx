@@ -151,6 +151,7 @@ function PlayerSearch() {
             value={text}
             onChange={({ target }) => {
               setText(target.value);
+              form.setValue('client_guid', '', { shouldDirty: true }); // of the player chosen before
               setIsSearching(target.value.trim() !== '');
             }}
           />

@@ -67,6 +67,35 @@ test('a dismissed administrator has no rights again when another browser sets hi
   await see(second, 'Nothing has changed.');
 });
 
+test('a role can be taken back after a lost answer, but not another browser’s', async (t) => {
+  const account = { username: 'bob', password: 'password', role: 'viewer' };
+  const { id } = await fixture.bot.api('POST', '/users', account);
+  const page = await fixture.open(t, '/accounts');
+  const save = async (label) => {
+    await field(page, 'Role').selectOption({ label });
+    await button(page, 'Save').click();
+  };
+  const proxyError = { status: 504, contentType: 'text/html', body: '<h1>Proxy</h1>' };
+  for (const [answer, error, message, role] of [
+    [null, 'does not answer', 'The user was saved.', 'viewer'],
+    [proxyError, 'timed out', 'The user was saved.', 'viewer'],
+    [{ status: 400, body: 'refused' }, 'refused', 'Nothing has changed.', 'admin'],
+  ]) {
+    const respond = async (route) => {
+      await fixture.bot.api('PUT', `/users/${id}`, { role: 'admin' });
+      await (answer ? route.fulfill(answer) : route.abort());
+    };
+    await page.route(`**/users/${id}`, respond, { times: 1 });
+    await button(page, 'Edit bob').click();
+    await save('Administrator');
+    await see(dialog(page).getByRole('alert'), error);
+    await save('Viewer');
+    await dialog(page).waitFor({ state: 'detached' });
+    await see(page, message);
+    assert.equal((await signIn('bob', 'password')).user.role, role);
+  }
+});
+
 test('a viewer keeps a note and changes their password', async (t) => {
   await fixture.bot.api('POST', '/users', {
     username: 'vic',

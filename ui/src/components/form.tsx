@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { type DefaultValues, type FieldValues, FormProvider, useForm } from 'react-hook-form';
 
-import { errorMessage } from '../api/client';
+import { ApiError, errorMessage } from '../api/client';
 import { refreshQueries } from '../api/queries';
 import { useActionError } from './action_error';
 import { Button, type ButtonProps, type SuccessMessage, reportSuccess } from './button';
@@ -43,6 +43,15 @@ function editedValues<Values extends FieldValues>(values: Values, initial: Value
   );
   return Object.fromEntries(edited) as Partial<Values>;
 }
+
+// Whether the request may have been carried out: its answer was lost, or a proxy or the master has
+// stopped waiting for it.
+function isUnanswered(failure: unknown): boolean {
+  return failure instanceof ApiError && (failure.status === 0 || failure.status >= 502);
+}
+
+// In place of a stored value that is unknown. It differs from every input.
+const unknownValue = NaN;
 
 // The buttons stay in view on a long form, so its end may be off the screen when it is submitted.
 function scrollIntoView(element: HTMLElement | null) {
@@ -91,6 +100,12 @@ export function Form<Values extends FieldValues, Result>(props: FormProps<Values
       refreshQueries();
     } catch (failure) {
       setError(errorMessage(failure));
+      if (isUnanswered(failure)) {
+        const sent = Object.keys(edited).map((name) => [name, unknownValue]);
+        const stored = { ...form.formState.defaultValues, ...Object.fromEntries(sent) };
+        form.reset(stored as Values, { keepValues: true });
+        refreshQueries();
+      }
     }
     setBusy(false);
   };

@@ -95,7 +95,7 @@ test('a server.cfg is opened, fixed and saved with its comments and line ends', 
   );
 });
 
-test('a failed move to MySQL shows the reason and keeps the input', async (t) => {
+test('a move to MySQL shows why it failed, or what the next restart does', async (t) => {
   const page = await fixture.open(t, '/settings/general');
   await button(page, 'Move to MySQL').click();
   await fill(dialog(page), { Host: '127.0.0.1', Port: '1', User: 'bot', Password: 'secret' });
@@ -103,6 +103,17 @@ test('a failed move to MySQL shows the reason and keeps the input', async (t) =>
   await see(dialog(page).getByRole('alert'), /connect/i);
   assert.equal(await field(dialog(page), 'User').inputValue(), 'bot');
   await checkAppearance(page, 'settings move to MySQL');
+
+  // The answer to a successful move is lost.
+  const { database } = (await fixture.bot.api('GET', '/config')).saved.quorvane;
+  const use = (database) => fixture.bot.api('PUT', '/config', { quorvane: { database } });
+  await page.route('**/migrate-to-mysql', async (route) => {
+    await use(`${database}.new`);
+    await route.abort();
+  });
+  await button(page, 'Copy the data').click();
+  await see(page, 'The next restart switches to another database.');
+  await use(database);
 });
 
 test('a failed update check shows the reason', async (t) => {

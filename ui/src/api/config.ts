@@ -1,6 +1,6 @@
 import { api } from './client';
 import { queryClient, useApiQuery } from './queries';
-import { Store } from './store';
+import { Store, useStore } from './store';
 import type { PluginEntry } from './types';
 
 export type ConfigSection = Record<string, unknown>;
@@ -27,7 +27,7 @@ interface ConfigResponse {
 
 export const updateChannels = ['production', 'beta', 'alpha', 'dev'];
 
-// A reason for a restart that says more than "settings were saved", or null. The layout shows it.
+// A reason for a restart that the configuration does not show, or null.
 export const restartReason = new Store<string | null>(null);
 
 // The reason whose notice the user has closed. The next save shows it again.
@@ -47,13 +47,21 @@ export async function saveConfig(change: ConfigChange) {
   void queryClient.invalidateQueries({ queryKey: restartNeededKey });
 }
 
-// Compares the file with the running configuration.
+// Compares the file with the running configuration. Polled, because a move to MySQL may finish long
+// after a proxy has given up waiting for the answer.
 function useConfigState() {
-  return useApiQuery(restartNeededKey, () => api.get<ConfigResponse>('/config')).data;
+  const load = () => api.get<ConfigResponse>('/config');
+  return useApiQuery(restartNeededKey, load, { refetchInterval: 60_000 }).data;
 }
 
-export function useIsRestartNeeded(): boolean {
-  return useConfigState()?.restart_needed ?? false;
+// Why a restart is needed, or null. The layout shows it.
+export function useRestartReason(): string | null {
+  const { config, saved, restart_needed } = useConfigState() ?? {};
+  const otherReason = useStore(restartReason);
+  if (config && saved && config.quorvane.database !== saved.quorvane.database) {
+    return 'The next restart switches to another database. What is recorded until then, such as bans, stays in the present one.';
+  }
+  return otherReason ?? (restart_needed ? 'Saved settings need a restart.' : null);
 }
 
 // The origin of this interface after a restart. A proxy's does not contain the port.

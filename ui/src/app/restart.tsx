@@ -1,5 +1,5 @@
 import { api } from '../api/client';
-import { dismissedReason, restartReason, useIsRestartNeeded, useNextOrigin } from '../api/config';
+import { dismissedReason, useNextOrigin, useRestartReason } from '../api/config';
 import { useStore } from '../api/store';
 import type { SetupStatus } from '../api/types';
 import { IconButton } from '../components/button';
@@ -48,8 +48,7 @@ export function RestartButton({ label, small }: { label: string; small?: boolean
 
 // Shown on every page while saved changes are waiting for a restart.
 export function RestartNotice() {
-  const settingsReason = useIsRestartNeeded() ? 'Saved settings need a restart.' : null;
-  const reason = useStore(restartReason) ?? settingsReason;
+  const reason = useRestartReason();
   const dismissed = useStore(dismissedReason);
   if (!reason || reason === dismissed) return null;
   return (

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 
 import { api } from '../../api/client';
-import { restartReason } from '../../api/config';
 import { Button } from '../../components/button';
 import { FieldGroup, NumberField, TextField } from '../../components/fields';
 import { FormDialog } from '../../components/form';
@@ -31,11 +30,6 @@ export function Database() {
           submitLabel="Copy the data"
           progress="Copying. A large database can take several minutes."
           success={({ message }) => message}
-          onDone={() =>
-            restartReason.set(
-              'The data was copied to MySQL. Restart now: what is recorded until then stays in SQLite.',
-            )
-          }
           onClose={() => setIsOpen(false)}
         >
           <FieldGroup>

@@ -127,4 +127,13 @@ test('a default replaces edited settings only when asked to', async (t) => {
   }
   await link(page, 'Settings').last().click();
   await see(row(page, 'ut4_kingdom'), 'Unchanged if supported, else Bomb');
+
+  await page.route('**/map-config-defaults', (route) => route.abort());
+  await page.goto('/maps/defaults/new');
+  await field(page, 'Map').fill('ut4_kingdom');
+  for (const message of ['does not answer', 'already has a default']) {
+    await button(page, 'Save').click();
+    await see(page.getByRole('alert'), message);
+    await page.unroute('**/map-config-defaults');
+  }
 });

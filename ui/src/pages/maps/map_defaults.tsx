@@ -78,10 +78,11 @@ function DefaultList() {
 
 function NewDefault() {
   const [, navigate] = useLocation();
-  const existing = useDefaults().data?.defaults ?? [];
+  const stored = useDefaults();
   // The API would replace an existing default without asking.
   const create = async (settings: MapSettings) => {
-    if (existing.some((each) => each.map_name === settings.map_name)) {
+    const { data } = await stored.refetch({ throwOnError: true });
+    if (data!.defaults.some((each) => each.map_name === settings.map_name)) {
       throw new Error(`${settings.map_name} already has a default. Edit it from the list.`);
     }
     await saveDefault(settings);

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
 import { test } from 'node:test';
 
 import { button, checkAppearance, dialog, field, link, row, see } from './support/page.js';
@@ -92,6 +93,18 @@ test('two browsers keep each other’s plugin changes and store none of them', a
   });
   assert.match(fixture.bot.configText(), /secret-hook/);
   assert.doesNotMatch(await first.evaluate(() => JSON.stringify(localStorage)), /secret-hook/);
+});
+
+test('no plugin change replaces a file that has an error', async (t) => {
+  const { bot } = fixture;
+  const text = bot.configText();
+  t.after(() => writeFileSync(bot.configPath, text));
+  const withError = text.replace('[[plugins]]', '[[plugins]]\nenabled = "no"\n[[plugins]]');
+  writeFileSync(bot.configPath, withError);
+  const page = await fixture.open(t, '/plugins/list/firstkill');
+  await page.getByRole('switch').click();
+  await see(page.getByRole('alert'), 'The configuration file has an error');
+  assert.equal(bot.configText(), withError);
 });
 
 test('the form of every plugin accepts its own defaults', async (t) => {

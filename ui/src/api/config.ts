@@ -39,6 +39,13 @@ export async function loadConfig(): Promise<Config> {
   return saved ?? config;
 }
 
+// For replacing the whole list: that of the running process may be older.
+export async function loadSavedPlugins(): Promise<PluginEntry[]> {
+  const { saved } = await api.get<ConfigResponse>('/config');
+  if (saved) return saved.plugins;
+  throw new Error('The configuration file has an error, which the log names. Correct it first.');
+}
+
 const restartNeededKey = ['restart-needed'];
 
 export async function saveConfig(change: ConfigChange) {

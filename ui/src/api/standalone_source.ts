@@ -1,5 +1,5 @@
 import { api, botData } from './client';
-import { loadConfig, saveConfig } from './config';
+import { loadConfig, loadSavedPlugins, saveConfig } from './config';
 import { levelOfBits } from './levels';
 import type { LiveState, ServerSource } from './server_source';
 import { session } from './session';
@@ -74,7 +74,7 @@ let lastPluginSave: Promise<unknown> = Promise.resolve();
 
 function savePlugin(name: string, change: Partial<PluginEntry>) {
   const save = async () => {
-    const plugins = [...(await loadConfig()).plugins];
+    const plugins = await loadSavedPlugins();
     const index = plugins.findIndex((plugin) => plugin.name === name);
     if (index < 0) plugins.push({ name, enabled: true, ...change });
     else plugins[index] = { ...plugins[index], ...change };

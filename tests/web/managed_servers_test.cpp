@@ -322,7 +322,11 @@ TEST_F(ManagedServers, a_finished_installation_is_saved_once) {
     EXPECT_EQ(poll(), 200);
     EXPECT_EQ(stored().config_version, 0) << "there is no port or password to save";
 
-    relay("POST", "/wizard/install", wizard_body, sync::response::InstallStarted{});
+    relay("POST", "/wizard/install", wizard_body, sync::response::Error{"refused"});
+    poll();
+    EXPECT_EQ(stored().config_version, 0) << "only the game's files were installed";
+
+    report.port = 0;
     poll();
     const sync::ServerConfigPayload expected{.address = "198.51.100.7",
                                              .port = 27970,

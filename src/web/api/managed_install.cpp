@@ -43,8 +43,8 @@ std::string default_game_file(std::string_view install_path, std::string_view na
 sync::ServerConfigPayload installed_config(const GameServer& server, const InstallComplete& report,
                                            const sync::GameServerWizardParams& wizard) {
     auto config = sync::readable_config(server).value_or(sync::ServerConfigPayload{});
-    config.port = report.port.value_or(0);
-    if (config.port == 0) config.port = wizard.port;
+    // Installing only the files reports no port: the wizard's then belongs to another attempt.
+    config.port = report.port == 0 ? wizard.port : report.port.value_or(0);
     if (config.port == 0) throw Error("missing port (no value from client or wizard stash)");
 
     config.rcon_password = report.rcon_password.value_or("");

@@ -29,7 +29,8 @@ SiblingInstance parse_drop_in(std::string_view slug, std::string_view text) {
     for (std::string_view line : lines(text)) {
         line = trim(line);
         if (line.starts_with(directory_key)) {
-            instance.working_dir = trim(line.substr(directory_key.size()));
+            const auto directory = trim(line.substr(directory_key.size()));
+            instance.working_dir = canonical_or_unchanged(directory).native();
         } else if (line.starts_with(port_key)) {
             instance.port = parse_number<std::uint16_t>(trim(line.substr(port_key.size())));
         } else if (const auto at = line.find(port_argument); !instance.port && at != line.npos) {

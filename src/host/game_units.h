@@ -29,7 +29,7 @@ std::string register_game_unit(DropInAuthor author, const std::filesystem::path&
 // A registered game server, as its drop-in describes it.
 struct SiblingInstance {
     std::string slug;
-    std::optional<std::string> working_dir = {};
+    std::optional<std::string> working_dir = {};  // as canonical_or_unchanged() returns it
     std::optional<std::uint16_t> port = {};
 };
 

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "base/error_prefix.h"
+#include "base/file.h"
 #include "base/log.h"
 #include "gamefiles/paths.h"
 #include "host/game_units.h"
@@ -72,7 +73,7 @@ std::string installed_unit(const HandlerContext& context) {
 response::InstallStarted handle(const request::InstallGameServer& request,
                                 HandlerContext& context) {
     context.install_job.start("downloading", 5, [request, &context](const std::stop_token& stop) {
-        return install_game_files(request.install_path, context, stop);
+        return install_game_files(expand_home(request.install_path), context, stop);
     });
     return {};
 }

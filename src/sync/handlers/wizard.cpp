@@ -1,7 +1,9 @@
 #include "sync/handlers/wizard.h"
 
 #include "base/ascii.h"
+#include "base/directory.h"
 #include "base/error.h"
+#include "base/file.h"
 #include "base/file_lock.h"
 #include "base/home.h"
 #include "base/log.h"
@@ -66,9 +68,10 @@ std::uint16_t choose_port(std::uint16_t requested, const std::string& slug,
 // Ports need no check: choose_port() avoids those of the siblings.
 void check_sibling_conflicts(const Siblings& siblings, const std::string& slug,
                              const GameServerWizardParams& params) {
+    const std::string directory = canonical_or_unchanged(params.install_path);
     for (const host::SiblingInstance& sibling : siblings) {
         if (!sibling.working_dir) continue;
-        const bool same_directory = sibling.working_dir == params.install_path;
+        const bool same_directory = sibling.working_dir == directory;
         if (sibling.slug != slug && same_directory) {
             throw Error(
                 "Install path '{}' is already used by managed instance 'urt@{}.service'. Each "
@@ -133,6 +136,7 @@ response::InstallComplete run_wizard_install(GameServerWizardParams params,
                                              const host::Environment& environment, InstallJob& job,
                                              const std::stop_token& stop) {
     const std::string slug = params.slug.value_or(wizard.slug);
+    params.install_path = expand_home(params.install_path);
     const std::string directory = params.install_path;
     check_request(params, slug, wizard, environment.unit_dir);
     params.public_ip = choose_public_address(params.public_ip, environment, stop);

@@ -157,9 +157,19 @@ TEST_F(Installation, the_wizard_refuses_the_directory_or_slug_of_another_instanc
     replace_file(systemd.unit_dir() / "urt@other.service.d/override.conf",
                  "WorkingDirectory=" + params.install_path);
     EXPECT_THAT(wizard_error(params), HasSubstr("used by managed instance 'urt@other.service'"));
+    create_directory_tree(params.install_path);
+    params.install_path += '/';
+    EXPECT_THAT(wizard_error(params), HasSubstr("used by managed instance 'urt@other.service'"));
     params.slug = "other";
     params.install_path = home / "elsewhere";
     EXPECT_THAT(wizard_error(params), HasSubstr("already uses slug 'other'"));
+}
+
+TEST_F(Installation, a_tilde_in_the_directory_stands_for_the_home_directory) {
+    params.install_path = "~/game";
+    EXPECT_EQ(run_wizard().install_path, home / "game");
+    const auto status = install(request::InstallGameServer{"~/files"});
+    EXPECT_EQ(std::get<response::InstallComplete>(status).install_path, home / "files");
 }
 
 TEST_F(Installation, a_failed_registration_is_not_recorded_as_configured) {

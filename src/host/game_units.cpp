@@ -1,6 +1,7 @@
 #include "host/game_units.h"
 
 #include "base/directory.h"
+#include "base/error.h"
 #include "base/file.h"
 #include "base/text.h"
 #include "host/install_layout.h"
@@ -69,6 +70,15 @@ std::string register_game_unit(DropInAuthor author, const std::filesystem::path&
     const std::string unit = game_unit(slug);
     systemctl("enable", unit);
     return unit;
+}
+
+void require_stopped(const std::filesystem::path& unit_dir, std::string_view slug) {
+    if (names_another_user(game_drop_in(unit_dir, slug).read().value_or(""))) return;
+    const std::string unit = game_unit(slug);
+    const std::string state = active_state(unit);
+    if (state != "active" && state != "activating") return;
+    throw Error("{} is running. Stop it first, on the bot's page under Settings > Game server.",
+                unit);
 }
 
 std::vector<SiblingInstance> scan_sibling_urt_instances(const std::filesystem::path& unit_dir) {

@@ -149,6 +149,20 @@ void GameServerManager::require_free_port(const std::string& slug, std::uint16_t
     throw Error("{} Try one of: {}", *conflict, fmt::join(others, ", "));
 }
 
+void GameServerManager::require_own_service(const std::string& slug) const {
+    const host::DropIn drop_in = host::game_drop_in(environment_.unit_dir, slug);
+    if (host::names_another_user(drop_in.read().value_or(""))) return;  // cannot be overwritten
+    const std::string directory = canonical_or_unchanged(install_path(slug));
+    for (const auto& instance : host::scan_sibling_urt_instances(environment_.unit_dir)) {
+        const auto& other = instance.working_dir;
+        if (instance.slug != slug || !other || other == directory || !path_exists(*other)) continue;
+        throw Error(
+            "urt@{} runs the game in {}. Reinstall it on the bot's page, under Settings > Game "
+            "server.",
+            slug, *other);
+    }
+}
+
 void GameServerManager::validate(std::string_view slug,
                                  const sync::GameServerWizardParams& params) const {
     const fs::path directory = install_path(slug);
@@ -158,6 +172,9 @@ void GameServerManager::validate(std::string_view slug,
             throw Error(
                 "systemd scaffolding is missing. Run 'sudo bash install-qv.sh' on this hub host.");
         }
+        require_own_service(std::string(slug));
+    } else {
+        host::require_stopped(environment_.unit_dir, slug);
     }
     host::validate_game_settings(params);
 }
@@ -227,6 +244,7 @@ Steps GameServerManager::reconfigure(const std::string& slug,
         throw Error("urt@{} is not installed (no drop-in at {}). Install it via the wizard first.",
                     slug, drop_in.path().string());
     }
+    require_own_service(slug);
     require_free_port(slug, exec.port);
     const std::string text =
         host::render_game_drop_in(host::DropInAuthor::Hub, slug, directory, *executable, exec);

@@ -62,6 +62,9 @@ public:
 private:
     std::optional<gamefiles::ServerCfg> read_server_cfg(std::string_view slug) const;
     void register_instance(const std::string& slug, std::uint16_t port) const;
+    // Throws Error if the unit runs the game of another directory: the bot's own page can install
+    // it anywhere.
+    void require_own_service(const std::string& slug) const;
     void require_free_port(const std::string& slug, std::uint16_t port) const;
 
     std::filesystem::path root_;

@@ -295,6 +295,30 @@ TEST_F(HubActions, reconfigures_a_server_on_the_port_that_it_holds_itself) {
     EXPECT_EQ(systemd.take_sudo_commands().back(), "systemctl daemon-reload");
 }
 
+TEST_F(HubActions, leaves_a_service_alone_that_runs_another_game) {
+    succeed(InstallGameServer{"alpha", game});
+    const ReconfigureGameServer reconfigure{"alpha", test::BoundUdpPort().number};
+    game.register_systemd = false;
+    EXPECT_THAT(failure(InstallGameServer{"alpha", game}), HasSubstr("is running. Stop it first"));
+    game.register_systemd = true;
+
+    std::filesystem::rename(root / "games", root / "moved");
+    std::filesystem::create_directory_symlink("moved", root / "games");
+    succeed(reconfigure);
+    succeed(InstallGameServer{"alpha", game});
+
+    // As the bot's own page installs it.
+    create_directory_tree(root / "elsewhere");
+    const std::string drop_in = replace_all(game_drop_in("alpha"), (root / "moved/alpha").native(),
+                                            (root / "elsewhere").native());
+    replace_file(systemd.unit_dir() / "urt@alpha.service.d/override.conf", drop_in);
+    for (const sync::HubAction& action : std::initializer_list<sync::HubAction>{
+             reconfigure, InstallGameServer{"alpha", game}, InstallClient{"alpha", "A", game}}) {
+        EXPECT_THAT(failure(action), HasSubstr("/elsewhere. Reinstall it on the bot's page"));
+    }
+    EXPECT_EQ(game_drop_in("alpha"), drop_in);
+}
+
 TEST_F(HubActions, controls_a_bot_and_reads_its_journal) {
     succeed(InstallClient{"alpha", "Alpha"});
     EXPECT_EQ(perform(StopClient{"alpha"}).message, "Stopped qv-client@alpha.service");

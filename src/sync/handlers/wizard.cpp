@@ -101,6 +101,7 @@ void check_request(const GameServerWizardParams& params, const std::string& slug
             "systemd scaffolding is missing on this host. Run 'sudo bash install-qv.sh --add-urt' "
             "on the client machine to install it, then retry.");
     }
+    if (!params.register_systemd) host::require_stopped(unit_dir, slug);
     host::validate_game_settings(params);
 }
 

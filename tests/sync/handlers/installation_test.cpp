@@ -205,6 +205,12 @@ TEST_F(Installation, a_running_server_keeps_its_process_and_the_port_that_it_hol
     params.force_download = true;
     EXPECT_EQ(run_wizard().port, held.number);
     EXPECT_EQ(systemd.take_sudo_commands().back(), "systemctl enable urt@alpha.service");
+
+    params.register_systemd = false;
+    EXPECT_THAT(wizard_error(params), StartsWith("urt@alpha.service is running. Stop it first"));
+    const auto drop_in = systemd.unit_dir() / "urt@alpha.service.d/override.conf";
+    replace_file(drop_in, "User=another");
+    run_wizard();
 }
 
 TEST_F(Installation, controls_the_registered_unit) {

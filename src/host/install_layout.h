@@ -13,7 +13,8 @@ std::filesystem::path server_cfg_path(const std::filesystem::path& install_dir);
 std::filesystem::path old_server_cfg_path(const std::filesystem::path& install_dir);
 std::filesystem::path game_log_path(const std::filesystem::path& install_dir);
 
-// A file that exists from the start of an extraction until its successful end.
+// A file that exists from the start of an extraction until its successful end, and during a
+// removal.
 std::filesystem::path incomplete_marker_path(const std::filesystem::path& install_dir);
 
 // Whether the game data is there, unpacked to the end or put there by the operator.

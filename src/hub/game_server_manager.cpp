@@ -3,6 +3,7 @@
 #include <fmt/ranges.h>
 
 #include <algorithm>
+#include <fstream>
 
 #include "base/directory.h"
 #include "base/error_prefix.h"
@@ -99,6 +100,20 @@ Steps unregister_steps(const std::string& unit, const host::DropIn& drop_in) {
     }
     steps.push_back(daemon_reload_step());
     return steps;
+}
+
+// The marker outlasts the game data, so that what an interrupted removal leaves does not pass for a
+// whole game. A disk that is too full for it must not prevent the removal.
+Step remove_game_step(const fs::path& directory) {
+    const auto remove = [](const fs::path& path) {
+        return remove_directory_step("remove_install_dir", path,
+                                     "Failed to remove UrT install dir");
+    };
+    std::error_code ignored;
+    if (fs::is_symlink(directory, ignored)) return remove(directory);  // its target stays
+    const std::ofstream marker(host::incomplete_marker_path(directory));
+    Step data = remove(host::game_data_dir(directory));
+    return data.ok ? remove(directory) : data;
 }
 
 }  // namespace
@@ -271,8 +286,7 @@ Steps GameServerManager::remove(const std::string& slug) const {
     log::info("remove_game_server starting", {{"slug", slug}});
 
     Steps steps = unregister_steps(unit, drop_in);
-    steps.push_back(
-        remove_directory_step("remove_install_dir", directory, "Failed to remove UrT install dir"));
+    steps.push_back(remove_game_step(directory));
 
     if (all_ok(steps)) {
         log::info("remove_game_server completed cleanly", {{"slug", slug}});

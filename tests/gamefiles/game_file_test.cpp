@@ -1,39 +1,19 @@
 #include "gamefiles/game_file.h"
 
 #include <gmock/gmock.h>
-#include <linux/capability.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 #include <unistd.h>
-
-#include <array>
-#include <thread>
 
 #include "base/error.h"
 #include "base/file.h"
 #include "support/temp_dir.h"
+#include "support/unprivileged.h"
 
 namespace qv::gamefiles {
 namespace {
 
 namespace fs = std::filesystem;
 using namespace std::string_literals;
-
-// Permissions do not bind root. The raw system calls change the calling thread only. It may still
-// enter every directory, because that of the temporary files can be private to root.
-void run_unprivileged(const std::function<void()>& body) {
-    std::jthread([&] {
-        if (geteuid() == 0) {
-            ASSERT_EQ(syscall(SYS_setresuid, -1, 65534, -1), 0);
-            __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
-            std::array<__user_cap_data_struct, 2> capabilities{};
-            ASSERT_EQ(syscall(SYS_capget, &header, capabilities.data()), 0);
-            capabilities[0].effective = capabilities[0].permitted & (1U << CAP_DAC_READ_SEARCH);
-            ASSERT_EQ(syscall(SYS_capset, &header, capabilities.data()), 0);
-        }
-        body();
-    });
-}
 
 TEST(GameFile, reads_only_regular_utf8_files) {
     const test::TempDir root;
@@ -60,7 +40,7 @@ TEST(GameFile, writes_in_place_in_a_read_only_directory) {
     replace_file(root / "server.cfg", "a much longer old text", 0666);
     fs::permissions(root.path(), fs::perms(0555));
 
-    run_unprivileged([&] {
+    test::run_unprivileged([&] {
         EXPECT_NO_THROW(write_game_file(root / "server.cfg", "new"));
         EXPECT_THROW(write_game_file(root / "other.cfg", "new"), Error);
     });
@@ -74,7 +54,7 @@ TEST(GameFile, keeps_the_owner_and_respects_write_protection) {
     replace_file(root / "protected.cfg", "old", 0444);
     fs::permissions(root.path(), fs::perms(0777));
 
-    run_unprivileged([&] {
+    test::run_unprivileged([&] {
         EXPECT_NO_THROW(write_game_file(root / "shared.cfg", "new"));
         EXPECT_THROW(write_game_file(root / "protected.cfg", "new"), Error);
     });

@@ -5,9 +5,11 @@
 #include "base/directory.h"
 #include "base/file_lock.h"
 #include "base/text.h"
+#include "host/install_layout.h"
 #include "host/install_state.h"
 #include "net/certificates.h"
 #include "running_hub.h"
+#include "support/unprivileged.h"
 
 namespace qv::hub {
 namespace {
@@ -441,6 +443,25 @@ TEST_F(HubActions, a_removal_goes_on_after_a_failed_step) {
     for (const Json& step : report["steps"]) outcomes.push_back(step["ok"]);
     EXPECT_THAT(outcomes, ElementsAre(false, true, true, true, true));
     EXPECT_FALSE(path_exists(root / "games/alpha"));
+}
+
+TEST_F(HubActions, a_partly_removed_game_does_not_pass_for_a_whole_one) {
+    const auto directory = root / "games/alpha";
+    const auto locked = directory / "q3ut4/locked";
+    create_directory_tree(locked);
+    replace_file(locked / "map.pk3", "");
+    for (const auto& path : {root / "games", directory, directory / "q3ut4"}) {
+        std::filesystem::permissions(path, std::filesystem::perms(0777));
+    }
+    std::filesystem::permissions(locked, std::filesystem::perms(0555));
+
+    HubSection settings;
+    settings.urt_install_root = root / "games";
+    const GameServerManager games(settings, {systemd.unit_dir(), {}, {}});
+    test::run_unprivileged([&] { EXPECT_FALSE(games.remove("alpha").back().ok); });
+    std::filesystem::permissions(locked, std::filesystem::perms(0755));
+    EXPECT_TRUE(path_exists(locked / "map.pk3"));
+    EXPECT_FALSE(host::has_game_files(directory));
 }
 
 TEST_F(HubActions, suggests_a_free_port) {

@@ -136,11 +136,22 @@ test('an installed game server is started and stopped', async (t) => {
   await bot.ranWithSudo('systemctl stop urt@one.service');
 });
 
-test('an installation that times out is said to be possibly still running', async (t) => {
+test('an installation that times out is said to be possibly still running, and its result is saved', async (t) => {
   const bot = await fixture.addBot('Slow', { game: false });
+  const gameFiles = dirname(writeIn(bot, 'game/q3ut4/zUrT43_001.pk3', ''));
   const page = await fixture.open(t, `/servers/${bot.id}/settings/game-server`);
+  await fill(page, { 'Installation folder': dirname(gameFiles), 'Public address': '127.0.0.1' });
+  await field(page, 'Run the game server as a service').uncheck();
   const json = { ok: false, message: 'Request timed out' };
   await page.route('**/wizard/install', (route) => route.fulfill({ status: 504, json }));
+  await page.route('**/install-status', (route) => route.fulfill({ status: 502 }));
+  const sent = page.waitForRequest('**/wizard/install');
   await button(page, 'Install').click();
   await see(page.getByRole('alert'), 'may still be running');
+
+  const settings = (await sent).postDataJSON();
+  await fixture.master.api('POST', `/servers/${bot.id}/wizard/install`, settings);
+  await page.unroute('**/install-status');
+  await see(page, 'The game is installed');
+  assert.equal((await storedConfig(bot)).rcon_password, settings.rcon_password);
 });

@@ -78,7 +78,7 @@ function InstallProgress({ base }: { base: string }) {
   const { data: status, error } = useQuery({
     queryKey: [base, 'install-status'],
     queryFn: () => installing(api.get<InstallStatus>(`${base}/install-status`)),
-    refetchInterval: (query) => isRunning(query.state.data) && 1_000,
+    refetchInterval: ({ state }) => (isRunning(state.data) ? 1_000 : state.error !== null && 3_000),
     // The master saves the new configuration only when it sees the finished installation.
     refetchIntervalInBackground: true,
   });
@@ -93,6 +93,10 @@ function InstallProgress({ base }: { base: string }) {
       setFinished(undefined);
     }
   }, [status]);
+
+  // Shows the new game server also if the answer with the result was lost.
+  const running = isRunning(status);
+  useEffect(() => (running ? refreshQueries : undefined), [running]);
 
   const progress = status?.response_type === 'InstallProgress' ? status.data : undefined;
   if (!finished && !progress?.error && !isRunning(status)) return null;
@@ -140,6 +144,11 @@ function Wizard({ server, suggested }: ServerProps & { suggested: Suggestion }) 
     const message = available ? `Port ${port} is free.` : `Port ${port} is in use: ${detail}`;
     return { port, isFree: available, message };
   };
+  const install = (path: string, body: object) =>
+    installing(api.post(`${base}/${path}`, body)).catch((error) => {
+      refreshQueries(); // the installation may have started
+      throw error;
+    });
   const folderField = <TextField name="install_path" label="Installation folder" required />;
 
   return (
@@ -156,7 +165,7 @@ function Wizard({ server, suggested }: ServerProps & { suggested: Suggestion }) 
       )}
       <Form
         values={values}
-        onSubmit={(params) => installing(api.post(`${base}/wizard/install`, params))}
+        onSubmit={(params) => install('wizard/install', params)}
         submitLabel="Install"
         onDone={() => scrollTo(0, 0)}
         actions={<Button onClick={() => setIsDownloading(true)}>Download the game only</Button>}
@@ -172,7 +181,7 @@ function Wizard({ server, suggested }: ServerProps & { suggested: Suggestion }) 
         <FormDialog
           title="Download the game only"
           values={{ install_path: values.install_path }}
-          onSubmit={(body) => installing(api.post(`${base}/install-server`, body))}
+          onSubmit={(body) => install('install-server', body)}
           submitLabel="Download"
           onDone={() => scrollTo(0, 0)}
           onClose={() => setIsDownloading(false)}

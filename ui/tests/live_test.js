@@ -254,6 +254,17 @@ test('administrators learn that the game log is missing', async (t) => {
   await see(page, 'Rico was banned permanently. Nobody was kicked: the player has left.');
 });
 
+test('a permanent ban is sent while a kick is still running', async (t) => {
+  await fixture.join(14, 'red', 'Both');
+  const page = await fixture.open(t, '/live');
+  await page.route('**/kick', () => {});
+  await button(page, 'Manage Both').click();
+  await button(page, 'Kick').click();
+  await button(page, 'Ban permanently').click();
+  await button(page, 'Ban').click();
+  await see(page, 'Both was banned permanently.');
+});
+
 test('a failure is shown even if its dialog was closed in the meantime', async (t) => {
   await fixture.join(11, 'red', 'Slow');
   const page = await fixture.open(t, '/live');

@@ -54,15 +54,14 @@ export function PlayerActionsDialog({ player, hasLeft, onClose }: Props) {
   const isManaged = source.serverId !== null;
   const [reasonText, setReasonText] = useState('');
   const [message, setMessage] = useState('');
-  const [running, setRunning] = useState<string | null>(null);
+  const [running, setRunning] = useState<string[]>([]);
   const [error, setError] = useActionError();
   const { cid } = player;
   const reason = reasonText.trim() || undefined;
   const name = withoutColors(player.name);
 
   const run = async ({ noun, outcome }: Wording, action: () => Promise<unknown>) => {
-    if (running) return;
-    setRunning(noun);
+    setRunning((others) => [...others, noun]);
     setError('');
     try {
       // Only a standalone bot's answer to a ban has `kicked`.
@@ -80,7 +79,7 @@ export function PlayerActionsDialog({ player, hasLeft, onClose }: Props) {
       const doubt = isKnown ? '' : `the ${noun} was not confirmed. `;
       setError(`${name}: ${doubt}${errorMessage(failure)}`);
     }
-    setRunning(null);
+    setRunning((all) => all.filter((each) => each !== noun));
     refreshQueries();
   };
 
@@ -93,7 +92,7 @@ export function PlayerActionsDialog({ player, hasLeft, onClose }: Props) {
     <Button
       key={label}
       variant={isBan ? 'danger' : undefined}
-      busy={running === wording.noun}
+      busy={running.includes(wording.noun)}
       onClick={() => run(wording, action)}
     >
       {label}
@@ -109,7 +108,9 @@ export function PlayerActionsDialog({ player, hasLeft, onClose }: Props) {
       }
       onClose={onClose}
     >
-      {hasLeft && !running && <Notice tone="warning">This player has left the server.</Notice>}
+      {hasLeft && running.length === 0 && (
+        <Notice tone="warning">This player has left the server.</Notice>
+      )}
       {error && <Notice tone="danger">{error}</Notice>}
       <fieldset className="stack" disabled={hasLeft}>
         <Field label="Reason (optional)">
@@ -171,7 +172,7 @@ export function PlayerActionsDialog({ player, hasLeft, onClose }: Props) {
                   value={message}
                   onChange={(event) => setMessage(event.target.value)}
                 />
-                <Button type="submit" busy={running === 'message'}>
+                <Button type="submit" busy={running.includes('message')}>
                   Send
                 </Button>
               </div>

@@ -82,7 +82,8 @@ export function Players({ state, hasFailed }: { state?: LiveState; hasFailed: bo
         <PlayerActionsDialog
           player={selected}
           hasLeft={hasLeft}
-          onClose={() => setSelected(null)}
+          // An answer can arrive after the dialog of the next player has been opened.
+          onClose={() => setSelected((current) => (current === selected ? null : current))}
         />
       )}
     </Panel>

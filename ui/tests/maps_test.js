@@ -93,6 +93,21 @@ test('settings of a map are created, changed and deleted', async (t) => {
   assert.equal(await storedConfig('ut4_moon'), undefined);
 });
 
+test('an answer that arrives on another page does not lead away from it', async (t) => {
+  await fixture.bot.api('POST', '/map-configs', { map_name: 'ut4_late' });
+  const page = await fixture.open(t, '/maps/settings/map/ut4_late');
+  const held = new Promise((resolve) => page.route('**/map-configs/*', resolve));
+  await button(page, 'Delete').click();
+  await button(dialog(page), 'Delete').click();
+  const request = await held;
+  await button(dialog(page), 'Close').click();
+  await link(page, 'Console').click();
+  await field(page, 'Command').fill('status');
+  await request.continue();
+  await see(page, 'The settings were deleted.');
+  assert.equal(await field(page, 'Command').inputValue(), 'status');
+});
+
 test('a game type that nobody has chosen is neither shown nor saved', async (t) => {
   const automatic = { gametype: '3', supported_gametypes: '0,3,4', source: 'auto', skiprandom: 1 };
   await fixture.bot.api('POST', '/map-configs', { map_name: 'ut4_swim', ...automatic });

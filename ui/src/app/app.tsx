@@ -8,7 +8,7 @@ import { useStore } from '../api/store';
 import { CenteredPage } from '../components/page';
 import { Loading, Notice, Query } from '../components/states';
 import { Toasts } from '../components/toast';
-import { guardNavigation } from '../components/unsaved_changes';
+import { useGuardedLocation } from '../components/unsaved_changes';
 import { publicPages } from './areas';
 import { ErrorBoundary } from './error_boundary';
 import { Layout } from './layout';
@@ -27,7 +27,7 @@ session.subscribe(refreshQueries);
 export function App() {
   return (
     <QueryClientProvider client={queryClient}>
-      <Router aroundNav={guardNavigation}>
+      <Router hook={useGuardedLocation}>
         <ErrorBoundary>
           <Suspense fallback={<Loading />}>
             <Switch>

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import type { AroundNavHandler } from 'wouter';
+import { type BrowserLocationHook, useBrowserLocation } from 'wouter/use-browser-location';
 
 // One entry for each editor with unsaved changes.
 const editors = new Set<object>();
@@ -23,10 +23,17 @@ export function useUnsavedChanges(hasChanges: boolean) {
   }, [hasChanges]);
 }
 
-// Changing only the query string keeps the page, and so the changes.
-export const guardNavigation: AroundNavHandler = (navigate, to, options) => {
-  const staysOnPage = new URL(to, location.href).pathname === location.pathname;
-  if (staysOnPage || confirmDiscard()) navigate(to, options);
+// The router's location. A component navigates only from the page for which it was last rendered:
+// an answer that arrives after the user has left that page must not take them elsewhere.
+export const useGuardedLocation: BrowserLocationHook = () => {
+  const [path, navigate] = useBrowserLocation();
+  const guarded: typeof navigate = (to, options) => {
+    if (location.pathname !== path) return;
+    // Changing only the query string keeps the page, and so the changes.
+    const staysOnPage = new URL(to, location.href).pathname === path;
+    if (staysOnPage || confirmDiscard()) navigate(to, options);
+  };
+  return [path, guarded];
 };
 
 addEventListener('beforeunload', (event) => {

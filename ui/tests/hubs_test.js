@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 
 import { fleetFixture, writeIn } from './support/fleet.js';
-import { button, checkAppearance, dialog, field, link, see } from './support/page.js';
+import { button, checkAppearance, dialog, field, link, loseAnswer, see } from './support/page.js';
 import { eventually } from './support/wait.js';
 
 const fixture = fleetFixture();
@@ -99,6 +99,20 @@ test('a bot and its game server are installed on a hub, stopped and removed', as
   await button(dialog(page), 'Remove').click();
   await see(page, 'No bots are listed for this hub');
   assert.ok(!existsSync(config) && !existsSync(serverCfg));
+});
+
+test('an installation whose answer was lost is not repeated under another name', async (t) => {
+  const hub = await fixture.addHub('Madrid');
+  const page = await fixture.open(t, `/hubs/${hub.id}/bots`);
+  await page.route('**/clients', loseAnswer, { times: 1 });
+  await button(page, 'Install a server').click();
+  await field(page, 'Name').fill('Twin');
+  await field(page, 'Install a game server with the bot').uncheck();
+  await button(dialog(page), 'Install').click();
+  await see(dialog(page).getByRole('alert'), 'does not answer');
+  await link(page, 'Twin').waitFor();
+  await button(dialog(page), 'Install').click();
+  await see(dialog(page).getByRole('alert'), 'Twin is in the list by now.');
 });
 
 test('a failed update check and a failed reconfiguration are shown as errors', async (t) => {

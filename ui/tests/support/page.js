@@ -102,6 +102,12 @@ export async function checkAppearance(page, name) {
   await page.setViewportSize(original);
 }
 
+// For page.route(): the request is carried out, but the page gets no answer.
+export async function loseAnswer(route) {
+  await route.fetch();
+  await route.abort();
+}
+
 // Collects the GUID of each kick and ban that the page sends from now on.
 export function sentGuids(page) {
   const guids = [];

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useWatch } from 'react-hook-form';
 
 import { api } from '../../api/client';
@@ -68,14 +68,22 @@ export function InstallBot({ hubId, onClose }: { hubId: number; onClose: () => v
     server_name: '',
     withGame: true,
   }));
+  const sentSlug = useRef('');
   const install = async ({ server_name, withGame, ...game }: typeof values) => {
     // Somebody else may have installed a server while the page was open.
     const { clients } = await api.get<{ clients: HubBot[] }>(`/hubs/${hubId}`);
+    // An earlier attempt may have been carried out although its answer was lost.
+    const sent = clients.find(({ slug }) => slug === sentSlug.current);
+    if (sent) {
+      const name = withoutColors(sent.name);
+      throw new Error(`${name} is in the list by now. For another server, open this form again.`);
+    }
+    sentSlug.current = unusedSlug(server_name, clients);
     return trackAction(
       hubId,
       `Installation of ${withoutColors(server_name)}`,
       api.post(`/hubs/${hubId}/clients`, {
-        slug: unusedSlug(server_name, clients),
+        slug: sentSlug.current,
         server_name,
         game_server: withGame ? { ...game, hostname: game.hostname || server_name } : undefined,
       }),

@@ -10,12 +10,14 @@ import {
   field,
   fill,
   link,
+  loseAnswer,
   openPage,
   row,
   see,
 } from './support/page.js';
 import { Quorvane } from './support/quorvane.js';
 import { standaloneFixture } from './support/standalone.js';
+import { eventually } from './support/wait.js';
 
 const fixture = standaloneFixture();
 
@@ -167,6 +169,7 @@ test('without an account, the set-up creates one and reads the server.cfg', asyn
     join(bot.directory, 'q3ut4/server.cfg'),
     'set rconPassword "from-the-file"\nset net_port 27999\n',
   );
+  writeFileSync(join(bot.directory, 'q3ut4/other.cfg'), 'set rconPassword "other"\n');
 
   const page = await openPage(t, fixture.browser, bot.url);
   await see(page.getByRole('alert'), 'The database does not answer');
@@ -182,11 +185,20 @@ test('without an account, the set-up creates one and reads the server.cfg', asyn
   await dialog(page).getByRole('button', { name: 'server.cfg' }).click();
   await button(page, 'Read').click();
   await row(page, 'g_logsync').waitFor();
+  for (const [name, port] of [
+    ['other.cfg', ''],
+    ['server.cfg', '27999'],
+  ]) {
+    await field(page, 'server.cfg').fill(join(bot.directory, 'q3ut4', name));
+    await button(page, 'Read').click();
+    await eventually(async () => (await field(page, 'Port').inputValue()) === port);
+  }
   await field(page, 'Address').fill('127.0.0.1:27999');
   await button(page, 'Finish set-up').click();
   await see(page.getByRole('alert'), 'server.public_ip');
   await checkAppearance(page, 'set-up');
   await field(page, 'Address').fill('127.0.0.1 ');
+  await page.route('**/setup/complete', loseAnswer);
   await button(page, 'Finish set-up').click();
   await see(page.getByRole('banner'), 'owner');
   await button(page, 'Restart now').waitFor();

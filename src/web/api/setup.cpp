@@ -139,21 +139,22 @@ Response complete_setup(const Call& call) {
     if (!patch.is_null()) check_patch_applies(call.app, patch);
     or_fail(500, "Failed to create admin user: ", [&] { call.storage().save_admin_user(user); });
 
-    std::string message = "Setup complete! You can now log in.";
+    CommandResponse response{true, "Setup complete! You can now log in."};
     try {
         if (!patch.is_null()) {
             rewrite_config(call.app.config_path, [&](Json& file) { apply_patch(file, patch); });
         }
     } catch (const Error& error) {
         log::warn("Setup: failed to save the settings", {{"error", error.what()}});
-        message = fmt::format(
+        response.ok = false;
+        response.message = fmt::format(
             "The account was created and you can now log in, but the settings were not saved: {}",
             error.what());
     }
     log::info(
         "First-run setup completed",
         {{"admin", body.admin_username}, {"mode", record::word(configured_mode(call.app.config))}});
-    return command_ok(std::move(message));
+    return json(response);
 }
 
 Response setup_browse(const Call& call) {

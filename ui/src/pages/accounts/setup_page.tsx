@@ -1,15 +1,16 @@
 import { useState } from 'react';
 import { useFormContext, useWatch } from 'react-hook-form';
 
-import { api } from '../../api/client';
+import { api, errorMessage } from '../../api/client';
 import { queryClient, useApiQuery, useIsMaster } from '../../api/queries';
-import type { ConfigCheck, DirectoryListing } from '../../api/types';
+import type { ConfigCheck, DirectoryListing, SetupStatus } from '../../api/types';
 import { signIn } from '../../app/sign_in_page';
 import { ActionButton } from '../../components/button';
 import { FieldGroup, NumberField, TextField } from '../../components/fields';
 import { BrowseButton } from '../../components/file_browser';
 import { Form } from '../../components/form';
 import { CenteredPage } from '../../components/page';
+import { toast } from '../../components/toast';
 import { ConfigChecks } from '../settings/config_checks';
 import { NewPasswordFields, checkedPassword } from './new_password';
 
@@ -33,11 +34,19 @@ const initialValues = {
 async function completeSetup(values: typeof initialValues) {
   const { username, password, repeated, ...optional } = values;
   const settings = Object.entries(optional).filter(([, value]) => value);
-  await api.post('/setup/complete', {
+  const request = {
     admin_username: username,
     admin_password: checkedPassword({ password, repeated }),
     ...Object.fromEntries(settings),
-  });
+  };
+  try {
+    await api.post('/setup/complete', request);
+  } catch (failure) {
+    // The account may exist: the answer was lost, or only the settings were not saved.
+    const { needs_setup } = await api.get<SetupStatus>('/setup/status');
+    if (needs_setup !== false) throw failure;
+    toast(errorMessage(failure), 'danger');
+  }
   queryClient.setQueryData(['/setup/status'], (status: object) => ({
     ...status,
     needs_setup: false,
@@ -64,17 +73,18 @@ export default function SetupPage() {
 function GameServerFields() {
   const form = useFormContext();
   const path: string = useWatch({ name: 'server_cfg_path' });
-  const [checks, setChecks] = useState<ConfigCheck[] | null>(null);
+  const [read, setRead] = useState<{ path: string; checks: ConfigCheck[] }>();
   const scan = useApiQuery(['/setup/scan-configs'], () =>
     api.post<{ files: { path: string }[] }>('/setup/scan-configs'),
   );
 
   const readFile = async () => {
     const { settings, checks } = await api.post<Analysis>('/setup/analyze-cfg', { path });
-    if (settings.port) form.setValue('server_port', settings.port);
+    // A port that another file has filled in belongs to another game server.
+    if (settings.port || (read && read.path !== path)) form.setValue('server_port', settings.port);
     form.setValue('rcon_password', settings.rcon_password);
     form.setValue('game_log', settings.game_log ?? '');
-    setChecks(checks);
+    setRead({ path, checks });
   };
 
   return (
@@ -103,7 +113,7 @@ function GameServerFields() {
         <TextField name="bot_name" label="Bot name" />
       </FieldGroup>
       <TextField name="game_log" label="Game log" />
-      {checks && <ConfigChecks checks={checks} />}
+      {read && <ConfigChecks checks={read.checks} />}
     </>
   );
 }

@@ -91,6 +91,9 @@ struct Pattern::Code {
         std::uint32_t captures = 0;
         pcre2_pattern_info(code, PCRE2_INFO_CAPTURECOUNT, &captures);
         groups = captures + 1;
+        if (text.find('|') != text.npos && matches_inside("xx") && matches_inside("  ")) {
+            match_options = PCRE2_NOTEMPTY;
+        }
     }
     ~Code() { pcre2_code_free(code); }
     Code(const Code&) = delete;
@@ -100,8 +103,8 @@ struct Pattern::Code {
     const PCRE2_SIZE* find(std::string_view text, const std::string& pattern) const {
         MatchState& state = match_state();
         pcre2_match_data* data = state.data(groups);
-        const int result =
-            pcre2_match(code, as_code_units(text), text.size(), 0, 0, data, state.context());
+        const int result = pcre2_match(code, as_code_units(text), text.size(), 0, match_options,
+                                       data, state.context());
         if (result >= 0) return pcre2_get_ovector_pointer(data);
         const bool invalid_text =
             result <= PCRE2_ERROR_UTF8_ERR1 && result >= PCRE2_ERROR_UTF8_ERR21;
@@ -112,8 +115,17 @@ struct Pattern::Code {
         return nullptr;
     }
 
+    // Whether it matches between two characters. An empty alternative does so whatever they are;
+    // "^(?!a)" or "(?=.*x)(?=.*y)" does not.
+    bool matches_inside(std::string_view two_characters) const {
+        MatchState& state = match_state();
+        return pcre2_match(code, as_code_units(two_characters), 2, 1, PCRE2_ANCHORED,
+                           state.data(groups), state.context()) >= 0;
+    }
+
     pcre2_code* code;
     std::uint32_t groups;
+    std::uint32_t match_options = 0;
 };
 
 Pattern::Pattern(std::string_view text, Case case_mode)

@@ -30,6 +30,21 @@ TEST(Pattern, finds_texts_with_unicode_classes) {
              Case{"a", "", false},
              Case{"x", "x\xFF", false},
              Case{"^ut4_", "UT4_casa", false},
+             Case{"a|b|", "xb", true},
+             Case{"a|b|", "x", false},
+             Case{"|a", "x", false},
+             Case{"a||b", "x", false},
+             Case{"(a|)", "x", false},
+             Case{"x|", "a", false},
+             Case{".|", "a", true},
+             Case{R"(a\\|)", "x", false},
+             Case{R"(a\|)", "a|", true},
+             Case{"a(b|)c", "ac", true},
+             Case{R"(^(?!\[A\]|b))", "x", true},
+             Case{R"(^(?!\[A\]|b))", "[A]x", false},
+             Case{R"(\A(?!a)|b\z)", "x", true},
+             Case{"(?=.*x)(?=.*(y|z))", "yx", true},
+             Case{"a|^$", "", true},
          }) {
         EXPECT_EQ(Pattern(c.pattern).found_in(c.text), c.found) << c.pattern;
     }

@@ -12,6 +12,7 @@ namespace {
 using test::BotGame;
 using test::Commands;
 using test::GameServer;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -69,6 +70,31 @@ TEST_F(Censor, logs_skipped_patterns) {
     EXPECT_THAT(log.text(), HasSubstr("censor: skipping empty bad_words entry"));
     EXPECT_THAT(log.text(), HasSubstr("censor: skipping invalid bad_words regex pattern=( error="));
     EXPECT_THAT(log.text(), HasSubstr("Censor plugin started bad_words=2 bad_names=1"));
+}
+
+TEST(NamePatterns, spare_innocent_players) {
+    struct Case {
+        const char* pattern;
+        const char* refused;
+        const char* accepted;
+    };
+    const Case cases[] = {
+        {"nazi|hitler|", "Hitler", "Bob"},      {"|nazi|hitler", "Hitler", "Bob"},
+        {"nazi||hitler", "Hitler", "Bob"},      {"nazi|hitler | ", "TheNazi", "Bob"},
+        {R"(^(?!\[ADM\]))", "Bob", "[ADM]Bob"}, {R"(\|ADM\|)", "|ADM|Bob", "ADM"},
+    };
+    for (const auto& [plugin, list] : {std::pair("censor", "bad_names"),
+                                       {"censorurt", "banned_names"},
+                                       {"namechecker", "forbidden_patterns"}}) {
+        for (const Case& c : cases) {
+            BotGame game{{{.name = plugin, .settings = Json{{list, {c.pattern}}}}}};
+            EXPECT_THAT(game.join(3, c.accepted), IsEmpty()) << plugin << " " << c.pattern;
+            EXPECT_THAT(rename(game, 3, c.accepted + std::string("2")), IsEmpty())
+                << plugin << " " << c.pattern;
+            EXPECT_THAT(rename(game, 3, c.refused), Contains("clientkick 3"))
+                << plugin << " " << c.pattern;
+        }
+    }
 }
 
 TEST(BannedNames, are_refused_whatever_their_colours) {

@@ -72,6 +72,33 @@ TEST_F(Censor, logs_skipped_patterns) {
     EXPECT_THAT(log.text(), HasSubstr("Censor plugin started bad_words=2 bad_names=1"));
 }
 
+TEST_F(Censor, ignores_the_commands_of_moderators) {
+    struct Case {
+        std::uint32_t level;
+        const char* line;
+        bool is_ignored;
+    };
+    const Case cases[] = {
+        {level::moderator, "!warn ben don't say badger", true},
+        {level::moderator, "@warn ben badger", true},
+        {level::moderator, " &WARN ben badger", true},
+        {level::moderator, "!badger", false},
+        {level::moderator, "! warn ben badger", false},
+        {level::moderator, "warn ben badger", false},
+        {level::moderator, "!ban ben badger", false},  // not allowed at this level
+        {level::guest, "!warn ben badger", false},
+        {level::guest, "!help badger", false},
+    };
+    game.join(2, "Ben");
+    for (const Case& c : cases) {
+        game.join(1, c.level == level::guest ? "Rico" : "Chief", c.level);
+        EXPECT_EQ(testing::Value(game.say(1, c.line), Contains(HasSubstr("Watch your language!"))),
+                  !c.is_ignored)
+            << c.level << " " << c.line;
+        game.leave(1);
+    }
+}
+
 TEST(NamePatterns, spare_innocent_players) {
     struct Case {
         const char* pattern;

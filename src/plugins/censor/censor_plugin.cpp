@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/log.h"
+#include "plugins/commands/chat_commands.h"
 #include "plugins/support/forbidden_texts.h"
 #include "plugins/support/penalties.h"
 #include "plugins/support/players.h"
@@ -46,6 +47,8 @@ void CensorPlugin::check_words(const Event& event, const BotContext& bot) {
     const std::string* text = event.text();
     if (!text || !event.client_id || !first_match(bad_words_, *text)) return;
     const std::int64_t slot = *event.client_id;
+    const auto player = player_in(bot, slot);
+    if (player && is_moderator_command(*text, *player)) return;
     const std::uint32_t count = ++violations_[visit_in(bot, slot)];
     log::warn("Bad word detected", {{"client", slot}, {"text", *text}, {"warns", count}});
     if (count < settings().max_warnings) {

@@ -12,4 +12,7 @@ namespace qv {
 void run_chat_command(const Event& event, const BotContext& bot, std::string_view plugin,
                       CommandState& state);
 
+// Whether the chat line is a command that the player may give as a moderator or higher.
+bool is_moderator_command(std::string_view line, const Client& player);
+
 }  // namespace qv

@@ -133,6 +133,14 @@ TEST(Discord, relays_game_events) {
     EXPECT_FALSE(service.next(100ms));
 }
 
+TEST(Discord, omits_an_empty_bot_name) {
+    WebService service([](const Request&) { return Response::text(204, ""); });
+    BotGame game{{{.name = "discord",
+                   .settings = Json{{"webhook_url", service.url("/")}, {"bot_name", " "}}}}};
+    start_round(game);
+    EXPECT_THAT(service.next()->body, Not(HasSubstr("username")));
+}
+
 TEST(Discord, applies_its_rate_limit) {
     WebService service([](const Request&) { return Response::text(500, "broken"); });
     const log::Capture log;

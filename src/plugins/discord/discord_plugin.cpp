@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/log.h"
+#include "base/text.h"
 #include "core/colors.h"
 #include "plugins/support/players.h"
 #include "record/json.h"
@@ -122,9 +123,10 @@ void DiscordPlugin::send_webhook(std::string_view category, std::string_view tex
     const std::string& url = category_url.empty() ? s.webhook_url : category_url;
     if (url.empty()) return;
     // Without allowed_mentions, a player who types "@everyone" would ping the whole channel.
-    const std::string body = record::to_json({{"allowed_mentions", {{"parse", Json::array()}}},
-                                              {"content", text},
-                                              {"username", s.bot_name}});
+    Json message = {{"allowed_mentions", {{"parse", Json::array()}}}, {"content", text}};
+    // Discord refuses a message with an empty name.
+    if (!trim(s.bot_name).empty()) message["username"] = s.bot_name;
+    const std::string body = record::to_json(message);
     // Chat must not displace a kick, which often follows the admin's command at once.
     const auto min_interval_ms = category == "admin" ? 0 : s.rate_limit_ms;
     background_.run([=, this](const std::stop_token& stop) {

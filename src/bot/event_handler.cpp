@@ -55,6 +55,7 @@ EventHandler::EventHandler(const BotContext& bot, PluginRegistry& plugins, Forwa
 
 void EventHandler::handle(Event event) {
     log_position_ = std::max(log_position_, event.origin.position);
+    event_time_ = event.time;
     std::vector<Event> derived;
     try {
         split_chat_after_name(event, bot_.clients);
@@ -150,8 +151,9 @@ void EventHandler::admit(const PlayerInfo& info, bool is_loading) {
     const bool is_known = !player.guid.empty() || !player.name.empty();
     add_player(bot_, info.cid, std::move(player));
     if (!is_known) return;
-    plugins_.dispatch(bot_.event_registry.make("EVT_CLIENT_AUTH", Empty{}, slot_number(info.cid)),
-                      bot_);
+    Event identified = bot_.event_registry.make("EVT_CLIENT_AUTH", Empty{}, slot_number(info.cid));
+    identified.time = event_time_;
+    plugins_.dispatch(identified, bot_);
 }
 
 void EventHandler::on_account(const std::string& cid, const std::string& account) {

@@ -50,6 +50,7 @@ private:
     Forward forward_;
     Peek peek_;
     std::uint64_t log_position_ = 0;           // of the latest event from the log
+    std::int64_t event_time_ = 0;              // of the event being handled
     std::set<std::string> awaiting_userinfo_;  // slots without a ClientUserinfo since their connect
 };
 

@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
+#include <iterator>
 #include <thread>
 
 #include "base/log.h"
@@ -169,6 +171,24 @@ TEST(SpecChecker, warns_and_then_kicks_spectators) {
                 ElementsAre("tell 1 ^1You have been kicked for spectating too long on a full "
                             "server",
                             "clientkick 1"));
+}
+
+TEST(SpecChecker, counts_only_the_time_with_enough_players) {
+    BotGame game{{{.name = "specchecker", .settings = Json{{"min_players", 2}}}}};
+    game.join(1, {.name = "Rico", .team = Team::Spectator});
+    Commands warnings;
+    for (int i = 0; i < 5; ++i) {
+        game.pass(1h);
+        std::ranges::move(game.join(2, {.name = "Ana", .team = Team::Red}),
+                          std::back_inserter(warnings));
+        game.pass(50s);
+        game.leave(2);
+    }
+    EXPECT_THAT(warnings, ElementsAre(HasSubstr(" ^1200 ^7seconds"), HasSubstr(" ^1150 ^7seconds"),
+                                      HasSubstr(" ^1100 ^7seconds")));
+    game.join(2, {.name = "Ana", .team = Team::Red});
+    game.pass(50s);
+    EXPECT_THAT(start_round(game), Contains("clientkick 1"));
 }
 
 TEST(Afk, moves_or_kicks_idle_players) {

@@ -17,6 +17,7 @@ SpecCheckerPlugin::SpecCheckerPlugin()
     on({"EVT_CLIENT_TEAM_CHANGE", "EVT_CLIENT_TEAM_CHANGE2", "EVT_CLIENT_JOIN"},
        &SpecCheckerPlugin::team_changed);
     on({"EVT_CLIENT_AUTH"}, &SpecCheckerPlugin::check_all);
+    on({"EVT_CLIENT_DISCONNECT"}, &SpecCheckerPlugin::count_busy_seconds);
     on({"EVT_GAME_ROUND_START", "EVT_GAME_ROUND_END"}, &SpecCheckerPlugin::check_all);
 }
 
@@ -27,21 +28,23 @@ void SpecCheckerPlugin::on_startup() {
                     settings().max_spec_time, settings().min_players, settings().immune_level));
 }
 
+void SpecCheckerPlugin::count_busy_seconds(const Event& event, const BotContext& bot) {
+    if (is_busy_) busy_seconds_ += event.time - last_event_;
+    is_busy_ = bot.clients.count() >= settings().min_players;
+    last_event_ = event.time;
+}
+
 void SpecCheckerPlugin::team_changed(const Event& event, const BotContext& bot) {
     if (event.client_id) {
-        const auto player = player_in(bot, event.client_id);
-        if (!player) return;
-        if (player->team == Team::Spectator) {
-            spectators_[visit_of(*player)] = {.since = event.time};
-        } else {
-            spectators_.erase(*event.client_id);
-        }
+        if (!player_in(bot, event.client_id)) return;
+        spectators_.erase(*event.client_id);
     }
     check_all(event, bot);
 }
 
 void SpecCheckerPlugin::check_all(const Event& event, const BotContext& bot) {
-    if (bot.clients.count() < settings().min_players) return;
+    count_busy_seconds(event, bot);
+    if (!is_busy_ || settings().max_spec_time <= 0) return;
     for (const Client& player : bot.clients.get_all()) check(bot, player, event.time);
 }
 
@@ -51,8 +54,8 @@ void SpecCheckerPlugin::check(const BotContext& bot, const Client& player, std::
     if (is_immune(player, settings().immune_level)) return;
 
     Spectating* spectating = spectators_.find(visit);
-    if (!spectating) spectating = &(spectators_[visit] = {.since = now});
-    const std::int64_t duration = now - spectating->since;
+    if (!spectating) spectating = &(spectators_[visit] = {.since = busy_seconds_});
+    const std::int64_t duration = busy_seconds_ - spectating->since;
     if (duration >= settings().max_spec_time) {
         log::warn("SpecChecker kicking idle spectator",
                   {{"player", player.name}, {"duration", duration}});

@@ -17,7 +17,8 @@ struct SpecCheckerSettings {
         return std::tuple(
             setting("max_spec_time", &SpecCheckerSettings::max_spec_time,
                     "Maximum spectator time (seconds)",
-                    "Players who spectate for longer are kicked"),
+                    "Players who spectate for longer are kicked. Time with fewer than the minimum "
+                    "players does not count. 0 is no limit"),
             setting("min_players", &SpecCheckerSettings::min_players, "Minimum players",
                     "Spectators are only checked when at least this many players are connected"),
             setting("warn_interval", &SpecCheckerSettings::warn_interval,
@@ -38,15 +39,19 @@ public:
 
 private:
     struct Spectating {
-        std::int64_t since = 0;  // UNIX seconds
-        std::int64_t last_warned = 0;
+        std::int64_t since = 0;        // in busy seconds
+        std::int64_t last_warned = 0;  // UNIX seconds
     };
 
+    void count_busy_seconds(const Event& event, const BotContext& bot);
     void team_changed(const Event& event, const BotContext& bot);
     void check_all(const Event& event, const BotContext& bot);
     void check(const BotContext& bot, const Client& player, std::int64_t now);
 
     PerPlayer<Spectating> spectators_;
+    std::int64_t busy_seconds_ = 0;  // with at least the minimum number of players
+    bool is_busy_ = false;
+    std::int64_t last_event_ = 0;  // UNIX seconds
 };
 
 }  // namespace qv

@@ -277,6 +277,51 @@ TEST(Makeroom, kicks_nobody_for_an_admin_who_was_there_at_the_start_or_is_banned
     EXPECT_THAT(game.server.slots(), ElementsAre(2));
 }
 
+TEST(Moderation, limits_of_0_mean_no_limit_or_the_first_time) {
+    struct Case {
+        const char* plugin;
+        const char* limit;
+        void (*act)(GameServer&);
+        Commands commands;
+    };
+    const auto say_hello = [](GameServer& server) { server.say(1, "hello"); };
+    const auto play_with_admin = [](GameServer& server) {
+        server.join(3, {.name = "Chief", .guid = "GUID-Chief"});
+        server.start_round();
+    };
+    const Case cases[] = {
+        {"specchecker", "max_spec_time", play_with_admin, {}},
+        {"afk", "afk_threshold_secs", play_with_admin, {}},
+        {"makeroom", "max_players", play_with_admin, {}},
+        {"censor",
+         "max_warnings",
+         [](GameServer& server) { server.say(1, "badger"); },
+         {"tell 1 ^1Kicked for repeated offensive language", "clientkick 1"}},
+        {"namechecker",
+         "max_name_changes",
+         [](GameServer& server) { server.rename(1, "Eve"); },
+         {"tell 1 ^1Too many name changes", "clientkick 1"}},
+        {"spawnkill",
+         "max_spawnkills",
+         [](GameServer& server) { server.spawn(2), server.kill(1, 2); },
+         {"tell 1 ^1WARNING: ^7Stop spawn killing!"}},
+        {"spamcontrol", "max_messages", say_hello, {"tell 1 ^1Spam warning: slow down!"}},
+        {"spamcontrol", "max_repeats", say_hello, {"tell 1 ^1Spam warning: stop repeating!"}},
+    };
+    for (const Case& c : cases) {
+        BotGame game{
+            {{.name = c.plugin,
+              .settings = Json{{c.limit, 0}, {"min_players", 3}, {"bad_words", {"badger"}}}}}};
+        game.join(3, "Chief", level::moderator);
+        game.leave(3);
+        game.join(1, {.name = "Rico", .team = Team::Spectator});
+        game.join(2, {.name = "Ana", .team = Team::Red});
+        game.say(1, "hello");
+        game.pass(601s);
+        EXPECT_EQ(game.play(c.act), c.commands) << c.plugin << " " << c.limit;
+    }
+}
+
 TEST(VpnCheck, refuses_listed_addresses) {
     BotGame game{
         {{.name = "vpncheck",

@@ -33,11 +33,12 @@ void AfkPlugin::remove_idle(const Event& event, const BotContext& bot) {
     // The game logs no kills in jump mode and freeze tag.
     const std::optional<std::string> game_type = bot.game.get().game_type;
     if (game_type == "9" || game_type == "10") return last_active_.clear();
-    if (bot.clients.count() < settings().min_players) return;
+    const std::int64_t limit = settings().afk_threshold_secs;
+    if (limit <= 0 || bot.clients.count() < settings().min_players) return;
     for (const Client& player : bot.clients.get_all()) {
         const std::int64_t* last = last_active_.find(visit_of(player));
         // A player without any recorded activity may have just joined.
-        if (!last || event.time - *last <= settings().afk_threshold_secs) continue;
+        if (!last || event.time - *last <= limit) continue;
         if (settings().move_to_spec) {
             bot.execute_on(player, "forceteam " + *player.cid + " spectator");
             bot.message(*player.cid, settings().afk_message);

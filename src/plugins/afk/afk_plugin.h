@@ -18,7 +18,7 @@ struct AfkSettings {
         return std::tuple(
             setting("afk_threshold_secs", &AfkSettings::afk_threshold_secs, "Idle time (seconds)",
                     "Time without chatting or playing before a player counts as AFK. Waiting after "
-                    "a death counts too: below 600, people who play are removed"),
+                    "a death counts too: below 600, people who play are removed. 0 is no limit"),
             setting("min_players", &AfkSettings::min_players, "Minimum players",
                     "AFK players are only handled when at least this many players are connected"),
             setting("move_to_spec", &AfkSettings::move_to_spec, "Move to spectators",

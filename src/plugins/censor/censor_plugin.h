@@ -23,7 +23,8 @@ struct CensorSettings {
             setting("warn_message", &CensorSettings::warn_message, "Warning message",
                     "Private message sent to a player who uses a bad word"),
             setting("max_warnings", &CensorSettings::max_warnings, "Warning limit",
-                    "Number of violations at which a player is kicked instead of warned"),
+                    "Number of violations at which a player is kicked instead of warned. 0 kicks "
+                    "at the first"),
             setting("action", &CensorSettings::action, "Action for bad names",
                     "Penalty for changing to a name that matches a bad name pattern")
                 .choices({"kick", "ban"}),

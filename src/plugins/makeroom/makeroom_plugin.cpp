@@ -32,7 +32,8 @@ void MakeroomPlugin::player_joined(const Event& event, const BotContext& bot) {
     if (!admin || admin->banned || admin->level() < settings().min_admin_level) return;
     // The event repeats at each map change; make room only once per connection.
     if (std::exchange(is_handled_[visit_of(*admin)], true)) return;
-    if (bot.clients.count() < settings().max_players) return;
+    const std::uint64_t limit = settings().max_players;
+    if (limit == 0 || bot.clients.count() < limit) return;
     const auto player = lowest_player(bot, *admin);
     if (!player) return;
     log::info(

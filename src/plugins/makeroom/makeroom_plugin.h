@@ -15,7 +15,7 @@ struct MakeroomSettings {
     static auto table() {
         return std::tuple(
             setting("max_players", &MakeroomSettings::max_players, "Server slots",
-                    "Number of players at which the server counts as full"),
+                    "Number of players at which the server counts as full. 0 is no limit"),
             setting("min_admin_level", &MakeroomSettings::min_admin_level, "Minimum admin level",
                     "When a player of this level or higher fills the server, a player below this "
                     "level is kicked"));

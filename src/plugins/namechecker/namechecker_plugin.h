@@ -26,7 +26,8 @@ struct NameCheckerSettings {
         return std::tuple(
             setting("max_name_changes", &NameCheckerSettings::max_name_changes,
                     "Maximum name changes",
-                    "Players who change their name more often within the time window are kicked"),
+                    "Players who change their name more often within the time window are kicked. 0 "
+                    "kicks at the first change"),
             setting("name_change_window", &NameCheckerSettings::name_change_window,
                     "Time window (seconds)", "Period in which name changes are counted"),
             setting("check_duplicates", &NameCheckerSettings::check_duplicates,

@@ -19,12 +19,13 @@ struct SpamControlSettings {
     static auto table() {
         return std::tuple(
             setting("max_messages", &SpamControlSettings::max_messages, "Maximum messages",
-                    "Players who send more chat messages within the time window are warned"),
+                    "Players who send more chat messages within the time window are warned. 0 "
+                    "warns at every message"),
             setting("time_window_secs", &SpamControlSettings::time_window_secs,
                     "Time window (seconds)", "Period in which chat messages are counted"),
             setting("max_repeats", &SpamControlSettings::max_repeats, "Repeat limit",
                     "Number of identical messages in a row at which a player is warned. A pause of "
-                    "the time window ends the row"));
+                    "the time window ends the row. 0 warns at every repeat"));
     }
 };
 

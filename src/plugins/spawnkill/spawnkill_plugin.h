@@ -21,7 +21,7 @@ struct SpawnkillSettings {
                     "Kills within this time after the victim spawned count as spawn kills"),
             setting("max_spawnkills", &SpawnkillSettings::max_spawnkills, "Spawn kill limit",
                     "Number of spawn kills in a round at which the action is applied. Earlier ones "
-                    "get a reminder"),
+                    "get a reminder. 0 applies it at the first"),
             setting("action", &SpawnkillSettings::action, "Action",
                     "Penalty for reaching the spawn kill limit")
                 .choices({"warn", "kick", "tempban"}),

@@ -111,6 +111,10 @@ void check_entry(archive_entry* entry, bool is_zip) {
     }
 }
 
+bool is_edited_by_owners(const fs::path& path) {
+    return path.extension() == ".cfg" || path.extension() == ".txt";
+}
+
 // Checks every entry and returns the number of distinct top-level names.
 std::size_t check_entries(Reader reader) {
     std::set<std::string> top_level;
@@ -153,13 +157,18 @@ private:
         }
 
         const Descriptor parent = open_directory(path.parent_path(), "mkdir parent");
+        const std::string target = path.filename();
+        if (is_edited_by_owners(path) &&
+            faccessat(parent.get(), target.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0) {
+            return;
+        }
         // An existing file may belong to a running server, so it stays until the new one is
         // complete.
         const std::string temporary = ".qv-unpacking";
         unlinkat(parent.get(), temporary.c_str(), 0);
         try {
             write_entry(entry, parent, temporary);
-            if (renameat(parent.get(), temporary.c_str(), parent.get(), path.filename().c_str())) {
+            if (renameat(parent.get(), temporary.c_str(), parent.get(), target.c_str())) {
                 throw_system_error("create file");
             }
         } catch (...) {
@@ -228,6 +237,10 @@ private:
             return;
         }
         reader_.copy_data_to(file);
+        // The next extraction keeps this file, so a power failure must not leave half of it.
+        if (is_edited_by_owners(archive_entry_pathname(entry)) && fsync(file.get()) != 0) {
+            throw_system_error("copy");
+        }
         if (const mode_t mode = archive_entry_perm(entry) & 0777) fchmod(file.get(), mode);
     }
 

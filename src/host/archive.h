@@ -21,7 +21,8 @@ void validate_archive(const std::filesystem::path& archive, ArchiveFormat format
 // Reads all names and link targets. Throws BadArchive, or Error when the file cannot be read.
 void check_archive(const std::filesystem::path& archive, ArchiveFormat format);
 
-// Unpacks the archive into the directory, which is created if needed, and replaces existing files.
+// Unpacks the archive into the directory, which is created if needed, and replaces existing files
+// except *.cfg and *.txt, which their owner may have edited.
 // A tar archive loses its first path level; a zip archive does when all its entries share it.
 //
 // Nothing is written outside the directory: all names and link targets are checked before the

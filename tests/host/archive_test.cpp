@@ -94,6 +94,18 @@ TEST_F(Archive, does_not_write_through_links_in_the_directory) {
     EXPECT_EQ(read_file(root / "victim"), "unchanged");
 }
 
+TEST_F(Archive, keeps_the_texts_that_an_owner_may_have_edited) {
+    const auto entries = [](const std::string& content) {
+        return Entries{
+            {"g/server.cfg", content}, {"g/mapcycle.txt", content}, {"g/a.pk3", content}};
+    };
+    extract(Zip, entries("first"));
+    extract(Zip, entries("second"));
+    EXPECT_EQ(read_file(target / "server.cfg"), "first");
+    EXPECT_EQ(read_file(target / "mapcycle.txt"), "first");
+    EXPECT_EQ(read_file(target / "a.pk3"), "second");
+}
+
 TEST_F(Archive, damaged_data_replaces_no_file) {
     create_directory_tree(target);
     std::string bytes = test::zip_archive({{"g/a", std::string(100'000, 'a')}});

@@ -86,17 +86,23 @@ void install_or_restore(const std::string& unit, const DropIn& drop_in,
 void install_game_or_restore(const fs::path& unit_dir, std::string_view slug,
                              const fs::path& install_dir, const std::function<void()>& prepare,
                              const std::function<void()>& install) {
-    std::vector<fs::path> files = {server_cfg_path(install_dir)};
+    // The owner's own copy of server.cfg, which write_game_config() would replace.
+    std::vector<fs::path> files = {old_server_cfg_path(install_dir)};
     if (const auto executable = find_urt_binary(install_dir)) files.push_back(*executable);
-    const bool had_copy = path_exists(old_server_cfg_path(install_dir));
-    try {
-        install_or_restore(game_unit(slug), game_drop_in(unit_dir, slug), files, prepare, install);
-    } catch (const std::exception&) {
-        // server.cfg has this text again.
-        std::error_code ignored;
-        if (!had_copy) fs::remove(old_server_cfg_path(install_dir), ignored);
-        throw;
-    }
+    install_or_restore(game_unit(slug), game_drop_in(unit_dir, slug), files, prepare, [&] {
+        const fs::path cfg = server_cfg_path(install_dir);
+        const fs::path copy = old_server_cfg_path(install_dir);
+        const auto text = try_read_file(cfg);
+        const bool had_copy = path_exists(copy);
+        try {
+            install();
+        } catch (const std::exception&) {
+            // Unlike writing the text again, this works on a full disk.
+            std::error_code ignored;
+            if (!had_copy || try_read_file(cfg) != text) fs::rename(copy, cfg, ignored);
+            throw;
+        }
+    });
 }
 
 }  // namespace qv::host

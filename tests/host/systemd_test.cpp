@@ -7,9 +7,12 @@
 #include "base/file.h"
 #include "base/process.h"
 #include "host/drop_in_text.h"
+#include "host/game_config.h"
 #include "host/game_units.h"
+#include "host/install_layout.h"
 #include "host/install_or_restore.h"
 #include "support/fake_systemd.h"
+#include "support/file_size_limit.h"
 #include "support/game_host.h"
 
 namespace qv::host {
@@ -108,17 +111,39 @@ TEST_F(FailedInstallation, leaves_an_executable_executable) {
     }
 }
 
-TEST(FailedGameInstallation, keeps_the_owners_copy_of_server_cfg) {
+TEST(FailedGameInstallation, leaves_server_cfg_and_the_owners_copy) {
     const test::FakeSystemd systemd;
-    const test::TempDir install;
-    std::filesystem::create_directories(install / "q3ut4");
-    for (const char* name : {"q3ut4/server.cfg", "q3ut4/server.cfg.old"}) {
-        replace_file(install / name, "mine");
+    const test::TempDir directory;
+    const auto cfg = server_cfg_path(directory.path());
+    const auto copy = directory / "q3ut4/server.cfg.old";
+    const std::string text(5000, '/');
+    create_directory_tree(cfg.parent_path());
+    replace_file(cfg, text);
+
+    const auto nothing = [] {};
+    const auto fail = [] { throw Error("no space"); };
+    const auto configure = [&] {
+        write_game_config(directory.path(), "new");
+        fail();
+    };
+    const auto attempt = [&](const std::function<void()>& prepare,
+                             const std::function<void()>& install) {
+        EXPECT_THROW(
+            install_game_or_restore(systemd.unit_dir(), "a", directory.path(), prepare, install),
+            Error);
+        EXPECT_EQ(try_read_file(cfg), text);
+    };
+    {
+        const test::FileSizeLimit disk_is_full(4000);
+        attempt(nothing, configure);
     }
-    const auto fail = [] { throw Error("All mirrors failed"); };
-    EXPECT_THROW(install_game_or_restore(systemd.unit_dir(), "a", install.path(), fail, [] {}),
-                 Error);
-    EXPECT_TRUE(std::filesystem::exists(install / "q3ut4/server.cfg.old"));
+    EXPECT_FALSE(path_exists(copy));
+
+    replace_file(copy, text);
+    attempt(fail, nothing);
+    EXPECT_EQ(try_read_file(copy), text);
+    attempt(nothing, configure);
+    EXPECT_EQ(try_read_file(copy), text);
 }
 
 TEST(DropInText, describes_a_game_server) {

@@ -5,6 +5,8 @@ shopt -s nullglob
 
 readonly data_root=/var/lib/quorvane unit_dir=/etc/systemd/system
 target='' only_user='' confirmed=false remove_gameserver=false
+removed=() # the directories of the services that are removed
+declare -A kept=() # the directories of games that another bot uses
 
 usage() {
     cat >&2 <<'TEXT'
@@ -74,11 +76,41 @@ remove_as() {
     as_user "$1" rm -rf -- "$2" || echo "Could not remove all of $2" >&2
 }
 
+# names_file_in DIRECTORY TEXT: whether a quoted path in the text leads there.
+names_file_in() {
+    local path
+    while read -r path; do
+        [[ $(realpath -m -- "${path:1}") != "$1"/* ]] || return 0
+    done < <(grep -aoE "\"/[^\"]*|'/[^']*" <<<"$2")
+    return 1
+}
+
+# keep_game DIRECTORY: whether another bot's qv.toml names a file there, or cannot be read.
+keep_game() {
+    local game config directory text
+    [ -n "$1" ] || return 1
+    game=$(realpath -m -- "$1")
+    [ -z "${kept[$game]:-}" ] || return 0
+    for config in "$data_root"/{*,hub/clients/*}/qv.toml; do
+        for directory in "${removed[@]}"; do
+            [[ $config != "$directory"/* ]] || continue 2
+        done
+        if ! text=$(as_user "$(stat -c %U "${config%/*}")" cat "$config") ||
+            names_file_in "$game" "$text"; then
+            echo "Keeping $game: $config may name it"
+            kept[$game]=true
+            return 0
+        fi
+    done
+    return 1
+}
+
 # remove_game_files USER DIRECTORY
 remove_game_files() {
     local home
     home=$(getent passwd "$1" | cut -d : -f 6)
     [[ $2 == /* && -d $2/q3ut4 && $home/ != "$(realpath "$2")"/* ]] || return 0
+    ! keep_game "$2" || return 0
     remove_as "$1" "$2"
 }
 
@@ -87,6 +119,7 @@ remove_game() {
     local user directory
     user=$(setting "$1" User)
     directory=$(setting "$1" WorkingDirectory)
+    ! keep_game "$directory" || return 0
     remove_unit "$(basename "${1%.d/*}")"
     remove_game_files "$user" "$directory"
 }
@@ -110,7 +143,7 @@ remove_all_games() {
     for drop_in in $(files_of "qv-$1" "$unit_dir"/urt@*.service.d/override.conf); do
         remove_game "$drop_in"
     done
-    rm -rf "${data_root:?}/$1"
+    keep_game "$data_root/$1" || rm -rf "${data_root:?}/$1"
 }
 
 # remove_hub_bot UNIT
@@ -144,6 +177,7 @@ remove_hub_files() {
 directory_of() {
     local name=${1#quorvane-}
     name=${name%.service}
+    name=${name/#qv-client@/hub/clients/}
     echo "$data_root/${name/#client-/qv-}"
 }
 
@@ -229,6 +263,7 @@ main() {
     done < <(selected_units)
     [[ $target == --all || ${#units[@]} -gt 0 ]] || fail "$target is not an installed Quorvane service"
     confirm "${units[@]}"
+    for unit in "${units[@]}"; do removed+=("$(directory_of "$unit")"); done
 
     for unit in "${units[@]}"; do
         if [[ $unit == qv-client@* ]]; then remove_hub_bot "$unit"; else remove_service "$unit"; fi

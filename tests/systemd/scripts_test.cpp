@@ -369,6 +369,15 @@ TEST_F(HostScripts, keep_game_servers_unless_their_removal_is_requested) {
     EXPECT_FALSE(exists(file(bot_drop_in)));
     EXPECT_TRUE(is_active("quorvane-hub"));
 
+    // Another bot, such as the same one paired again under a new name, uses the game.
+    shell(fmt::format(R"(mkdir $(dirname {0}); echo User=qv-hub >{0}
+                         cd /var/lib/quorvane/hub; runuser -u qv-hub -- mkdir -p clients/b
+                         echo 'game_log = "{1}/q3ut4/games.log"' >clients/b/qv.toml
+                         uninstall-qv.sh qv-client@a -y --remove-gameserver)",
+                      bot_drop_in, game));
+    EXPECT_TRUE(exists(file(game_drop_in)));
+    EXPECT_TRUE(exists(file(game + "/q3ut4")));
+
     // A bot without an install-state file.
     shell(R"(cd /etc/systemd/system
              mkdir {qv-client,urt}@b.service.d

@@ -254,7 +254,7 @@ as_user() { setsid -w runuser -u "$user" -- "$@" 2> >(cat >&2) | cat; }
 # write_user_file NAME MODE: from standard input, atomically.
 write_user_file() {
     as_user install -D -m "$2" /dev/null "$directory/$1.new"
-    as_user dd status=none bs=1M of="$directory/$1.new"
+    as_user dd status=none bs=1M conv=fsync of="$directory/$1.new"
     as_user mv -fT "$directory/$1.new" "$directory/$1"
 }
 
@@ -397,13 +397,22 @@ render() {
         s|@SLUG@|[A-Za-z0-9_][A-Za-z0-9._-]{0,63}|"
 }
 
+# install_file MODE PATH COMMAND...: writes the command's output, atomically. systemd and sudo ignore
+# the temporary name.
+install_file() {
+    install -D -m "$1" /dev/null "$2.new"
+    "${@:3}" >"$2.new"
+    sync "$2.new"
+    mv -fT "$2.new" "$2"
+}
+
 # install_unit ASSET [NAME]
 install_unit() {
     local file=$unit_dir/${2:-$1}
     if [ -e "$file" ] && ! grep -q '^# Installed by install-qv.sh' "$file"; then
         fail "$file was not installed by this script; move it away and run the script again"
     fi
-    render "systemd/$1" | install -m 644 /dev/stdin "$file"
+    install_file 644 "$file" render "systemd/$1"
 }
 
 # A file with a syntax error could disable sudo for everybody.
@@ -411,12 +420,12 @@ install_sudoers() {
     render "sudoers/$1" >"$work/sudoers"
     visudo -cqf "$work/sudoers" || fail "this version of sudo does not accept the rules.
 Where it is sudo-rs, choose the original: sudo update-alternatives --set sudo /usr/bin/sudo.ws"
-    install -m 440 "$work/sudoers" "/etc/sudoers.d/$user-$1"
+    install_file 440 "/etc/sudoers.d/$user-$1" cat "$work/sudoers"
 }
 
 # install_script ASSET DIRECTORY
 install_script() {
-    asset "$1" | install -D -m 755 /dev/stdin "$2/${1##*/}"
+    install_file 755 "$2/${1##*/}" asset "$1"
 }
 
 install_game_support() {

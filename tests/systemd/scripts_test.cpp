@@ -346,6 +346,14 @@ exit 1
 }
 
 TEST_F(HostScripts, do_not_replace_a_unit_of_the_operator) {
+    // A failed attempt must leave no unit that the next one takes for the operator's.
+    shell(R"(cd /etc/systemd; cp -a system /tmp; mount -t tmpfs -o size=64k tmpfs system
+             cp -a /tmp/system .; head -c 64k /dev/zero >system/fill || true)");
+    expect_refusal("standalone", "No space left on device");
+    shell("rm /etc/systemd/system/fill");
+    install("standalone");
+    shell("uninstall-qv.sh --all -y");
+
     const std::string unit = "/etc/systemd/system/urt@.service";
     replace_file(file(unit), "[Unit]\n");
     install_master();

@@ -262,10 +262,10 @@ TEST_F(HostScripts, refuse_options_that_would_be_ignored) {
     const std::pair<std::string, std::string> refusals[] = {
         {"hub --channel production", "channel is set on the master"},
         {"client --name new --channel beta " + pairing_options(), "channel is set on the master"},
-        {"hub " + pairing_options(), "mv -T /var/lib/quorvane/hub/qv.toml"},
+        {"hub " + pairing_options(), "mv -T --backup=t /var/lib/quorvane/hub/qv.toml"},
         {"client --key x", "Another bot needs a --name"},
         {"hub --name two", "change hub_name in [hub]"},
-        {"master --public-address 127.0.0.2", "mv -T /var/lib/quorvane/master/qv.toml"},
+        {"master --public-address 127.0.0.2", "mv -T --backup=t /var/lib/quorvane/master/qv.toml"},
         {"master --channel dev", "change channel in [update]"},
         {"master --update-url http://127.0.0.1:1", "change url in [update]"},
         {"master --key x", "--key is not for a master"},

@@ -6,6 +6,7 @@
 #include "model/fleet.h"
 #include "model/maps.h"
 #include "net/http_server.h"
+#include "storage/sqlite/connection.h"
 #include "support/eventually.h"
 #include "web_app.h"
 
@@ -121,6 +122,27 @@ TEST(MapConfigRoutes, a_master_sends_a_default_to_its_bots) {
         EXPECT_EQ(config.contains("overwrite_user_edits"), overwrite);
         EXPECT_THAT(response.get().body,
                     HasSubstr(R"("clients_failed":1,"clients_sent":1,"clients_skipped":0)"));
+    }
+}
+
+TEST(MapConfigRoutes, a_default_that_the_database_refuses_is_an_error) {
+    using enum WebApp::Mode;
+    const std::string is_full = "BEGIN SELECT RAISE(ABORT, 'full'); END";
+    const std::tuple<WebApp::Mode, std::string, int, std::string> cases[] = {
+        {Standalone, "CREATE TRIGGER t BEFORE INSERT ON map_configs " + is_full, 500, "full"},
+        {Master, "CREATE TRIGGER t BEFORE INSERT ON map_configs " + is_full, 200,
+         R"("master_updated":false)"},  // its bots are still asked
+        {Master, "ALTER TABLE servers RENAME TO unreadable", 500, "servers"},
+    };
+    for (const auto& [mode, failure, status, text] : cases) {
+        const test::TempDir directory;
+        const std::string file = directory / "web.db";
+        WebApp app(mode, {}, file);
+        sql::SqliteConnection(file).run_once(failure);
+        const Response response =
+            app.as("admin").post("/api/v1/map-config-defaults/ut4_casa/propagate", "{}");
+        EXPECT_EQ(response.status, status) << failure;
+        EXPECT_THAT(response.body, HasSubstr(text));
     }
 }
 

@@ -3,7 +3,6 @@
 #include "model/maps.h"
 #include "sync/master/master.h"
 #include "web/route.h"
-#include "web/store_reads.h"
 #include "web/wait_limiter.h"
 
 namespace qv::web {
@@ -34,7 +33,8 @@ MapConfig seeded_config(const MapConfigDefault& settings) {
 }
 
 // Returns whether the record was written.
-bool propagate_locally(Storage& storage, MapConfig config, bool overwrite_user_edits) {
+bool propagate_locally(const Call& call, MapConfig config, bool overwrite_user_edits) {
+    Storage& storage = call.storage();
     try {
         if (const auto existing = storage.get_map_config(config.map_name)) {
             if (existing->source == "user" && !overwrite_user_edits) return false;
@@ -43,6 +43,7 @@ bool propagate_locally(Storage& storage, MapConfig config, bool overwrite_user_e
         storage.save_map_config(config);
         return true;
     } catch (const StorageError& error) {
+        if (!call.master()) throw;  // a master still has to ask its bots
         log::warn("Failed to apply a map-config default",
                   {{"map", config.map_name}, {"error", error.what()}});
         return false;
@@ -53,7 +54,7 @@ bool propagate_locally(Storage& storage, MapConfig config, bool overwrite_user_e
 BotCounts propagate_to_bots(const Call& call, const MapConfig& config, bool overwrite_user_edits) {
     BotCounts counts;
     if (!call.master()) return counts;
-    const auto servers = or_empty(call, [](Storage& store) { return store.get_servers(); });
+    const auto servers = call.storage().get_servers();
 
     sync::request::SaveMapConfig request;
     request.config = record::to_value(config);
@@ -105,7 +106,7 @@ Response propagate_map_config_default(const Call& call) {
     const bool overwrite = call.strict_body<PropagateBody>().overwrite_user_edits;
 
     const MapConfig config = seeded_config(stored_default(call, map_name));
-    const bool master_updated = propagate_locally(call.storage(), config, overwrite);
+    const bool master_updated = propagate_locally(call, config, overwrite);
     const BotCounts bots = propagate_to_bots(call, config, overwrite);
     call.audit("mapconfig_default_propagate",
                "Propagated map-config default '{}' (overwrite_user_edits={}, master_updated={}, "

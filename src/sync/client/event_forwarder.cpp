@@ -26,18 +26,17 @@ void EventForwarder::add(EventPayload event) {
 
 void EventForwarder::run(const std::stop_token& stop) {
     std::optional<CriticalSection> critical;
+    bool has_more = false;  // in the offline queue
     while (!stop.stop_requested()) {
         if (!critical) critical.emplace(CriticalSection::Priority::BelowExit);
-        auto connection = link_.connection();
-        const bool can_drain = connection && !is_drained(connection) && !is_exit_pending();
-        const auto events = take(batch_limit, can_drain ? 0ms : 250ms, stop);
+        const auto events = take(batch_limit, has_more ? 0ms : 250ms, stop);
         const bool exit_waits = is_exit_pending();
-        connection = exit_waits ? std::nullopt : link_.connection();
+        const auto connection = exit_waits ? std::nullopt : link_.connection();
         if (is_drained(connection)) {
             if (!events.empty()) forward(*connection, events);
         } else {
-            store(events);
-            if (connection) drain(*connection);
+            store(events, connection);
+            has_more = connection && drain(*connection);
         }
         if (const auto count = dropped_.exchange(0)) {
             log::warn("Sync event queue full, events dropped", {{"count", count}});
@@ -76,20 +75,24 @@ void EventForwarder::forward(const Connection& connection,
 }
 
 // One batch per call, so that new events keep moving out of memory during a long drain.
-void EventForwarder::drain(const Connection& connection) {
+bool EventForwarder::drain(const Connection& connection) {
     try {
         const std::size_t rows = offline_queue_.drain_batch(
             batch_limit, [&](auto events) { send(connection, std::move(events)); });
         drained_rows_ += rows;
-        if (rows == batch_limit) return;
+        drain_failed_ = false;
+        if (rows == batch_limit) return true;
+        drained_connection_ = connection.serial;
     } catch (const net::HttpError&) {
         link_.set_lost(connection);
     } catch (const StorageError& error) {
-        log::warn("Failed to drain queue", {{"error", error.what()}});
+        if (!std::exchange(drain_failed_, true))
+            log::warn("Failed to drain queue", {{"error", error.what()}});
+        return false;
     }
     if (drained_rows_ > 0) log::info("Drained queued sync items", {{"count", drained_rows_}});
     drained_rows_ = 0;
-    drained_connection_ = connection.serial;
+    return false;
 }
 
 void EventForwarder::send(const Connection& connection, std::vector<EventPayload> events) {
@@ -105,11 +108,13 @@ void EventForwarder::store_waiting() {
     store(take(waiting_.size(), 0ms, {}));
 }
 
-void EventForwarder::store(const std::vector<EventPayload>& events) {
+void EventForwarder::store(const std::vector<EventPayload>& events,
+                           const std::optional<Connection>& connection) {
     drained_connection_ = 0;
     try {
         offline_queue_.enqueue(events);
     } catch (const StorageError& error) {
+        if (connection) return forward(*connection, events);
         log::error("Failed to queue events", {{"lost", events.size()}, {"error", error.what()}});
     }
 }

@@ -31,10 +31,12 @@ private:
                                    const std::stop_token& stop);
     bool is_drained(const std::optional<Connection>& connection) const;
     void forward(const Connection& connection, const std::vector<EventPayload>& events);
-    void drain(const Connection& connection);
+    bool drain(const Connection& connection);  // whether more can be drained at once
     void send(const Connection& connection, std::vector<EventPayload> events);
     void store_waiting();  // only the events that are queued now
-    void store(const std::vector<EventPayload>& events);
+    // If the database refuses the events, they overtake the queued ones on the given connection.
+    void store(const std::vector<EventPayload>& events,
+               const std::optional<Connection>& connection = {});
 
     MasterLink& link_;
     SyncQueue& offline_queue_;
@@ -42,6 +44,7 @@ private:
     std::atomic<std::size_t> dropped_ = 0;
     std::uint64_t drained_connection_ = 0;  // serial
     std::size_t drained_rows_ = 0;
+    bool drain_failed_ = false;  // and was logged
 };
 
 }  // namespace qv::sync

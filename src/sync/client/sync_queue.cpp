@@ -17,6 +17,7 @@ void SyncQueue::enqueue(const std::vector<EventPayload>& events) {
 }
 
 std::size_t SyncQueue::drain_batch(std::size_t limit, const Send& send) {
+    mark_sent();
     std::vector<Storage::Id> ids;
     std::vector<EventPayload> events;
     for (const SyncQueueEntry& row : storage_.dequeue_sync(static_cast<std::int32_t>(limit))) {
@@ -37,9 +38,16 @@ std::size_t SyncQueue::drain_batch(std::size_t limit, const Send& send) {
         count_retry(ids.front());
         throw;
     }
-    storage_.mark_synced(ids);
-    log::debug("Marked sync items as synced", {{"count", ids.size()}});
+    sent_ = ids;
+    mark_sent();
     return ids.size();
+}
+
+void SyncQueue::mark_sent() {
+    if (sent_.empty()) return;
+    storage_.mark_synced(sent_);
+    log::debug("Marked sync items as synced", {{"count", sent_.size()}});
+    sent_.clear();
 }
 
 // Must not throw: the caller has to see the failed delivery, or newer events would overtake.

@@ -23,16 +23,19 @@ public:
 
     // Sends the oldest unsent events, at most `limit`, and marks them as sent. Returns the number
     // of rows done, including those that do not parse and are skipped. When `send` throws, the rows
-    // stay unsent and the exception passes.
+    // stay unsent and the exception passes. Rows that could not be marked are marked by the next
+    // call.
     std::size_t drain_batch(std::size_t limit, const Send& send);
 
     // Deletes the rows that were sent more than that many days ago.
     void prune(std::uint32_t days);
 
 private:
+    void mark_sent();
     void count_retry(Storage::Id id);
 
     Storage& storage_;
+    std::vector<Storage::Id> sent_;  // not marked yet
 };
 
 }  // namespace qv::sync

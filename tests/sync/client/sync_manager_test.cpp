@@ -22,6 +22,7 @@ namespace {
 using namespace std::chrono_literals;
 using test::eventually;
 using testing::HasSubstr;
+using testing::Not;
 using State = ScriptedMaster::State;
 
 class SyncManager : public testing::Test {
@@ -127,6 +128,42 @@ TEST_F(SyncManager, delivers_events_in_order_across_an_outage_and_a_restart) {
     EXPECT_EQ(last.server_id, 8);
     EXPECT_EQ(last.events.back().data, Json({{"Text", "264"}, {"guid", "RICO"}, {"name", "Rico"}}));
     EXPECT_TRUE(eventually([&] { return queued() == 0; }));
+}
+
+TEST_F(SyncManager, delivers_each_event_once_although_the_database_refuses_writes) {
+    sql::SqliteConnection database(parts_.directory / "bot.db");
+    const auto refuse = [&](std::string_view write) {
+        database.run_once(
+            fmt::format("CREATE TRIGGER no_{0} BEFORE {0} ON sync_queue "
+                        "BEGIN SELECT RAISE(ABORT, 'full'); END",
+                        write));
+    };
+    const auto start_with_queued = [&](int lines) {
+        script([](State& s) { s.forced_status["register"] = 503; });
+        start();
+        say(lines);
+        ASSERT_TRUE(eventually([&] { return queued() == static_cast<std::size_t>(lines); }));
+        refuse("UPDATE");
+        const int calls = master_.calls("events");
+        script([](State& s) { s.forced_status.clear(); });
+        ASSERT_TRUE(eventually([&] { return master_.calls("events") > calls; }));
+    };
+    start_with_queued(250);
+    say(5);
+    ASSERT_TRUE(eventually([&] { return queued() == 255; }));
+    database.run_once("DROP TRIGGER no_UPDATE");
+    expect_all_lines_once_in_order();
+    ASSERT_TRUE(eventually([&] { return queued() == 0; }));
+
+    start_with_queued(3);
+    refuse("INSERT");
+    say(5);
+    expect_all_lines_once_in_order();
+    EXPECT_EQ(queued(), 3U);
+    database.run_once("DROP TRIGGER no_UPDATE");
+    ASSERT_TRUE(eventually([&] { return queued() == 0; }));
+    expect_all_lines_once_in_order();
+    EXPECT_THAT(log_.text(), Not(HasSubstr("Lost connection")));
 }
 
 TEST_F(SyncManager, an_exit_waits_until_the_events_are_stored) {

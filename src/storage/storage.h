@@ -242,10 +242,11 @@ public:
     // Sync queue
     Id enqueue_sync(std::string_view entity_type, std::optional<Id> entity_id,
                     std::string_view action, std::string_view payload, std::optional<Id> server_id);
-    // One row per payload, without entity id and server id, in one transaction.
+    // One row per payload, without entity id, in one transaction.
     void enqueue_sync_batch(std::string_view entity_type, std::string_view action,
-                            const std::vector<std::string>& payloads);
-    std::vector<SyncQueueEntry> dequeue_sync(std::int32_t limit);
+                            const std::vector<std::string>& payloads, Id server_id);
+    // With a server id, leaves out the rows that have another one.
+    std::vector<SyncQueueEntry> dequeue_sync(std::int32_t limit, std::optional<Id> server_id = {});
     void mark_synced(const std::vector<Id>& ids);
     void retry_sync(Id id);
     std::uint64_t prune_synced(std::uint32_t older_than_days);

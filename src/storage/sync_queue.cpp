@@ -19,21 +19,24 @@ Storage::Id Storage::enqueue_sync(std::string_view entity_type, std::optional<Id
 }
 
 void Storage::enqueue_sync_batch(std::string_view entity_type, std::string_view action,
-                                 const std::vector<std::string>& payloads) {
+                                 const std::vector<std::string>& payloads, Id server_id) {
     database_.transaction([&, at = now()](sql::Connection& db) {
         for (const std::string& payload : payloads) {
             db.insert("sync_queue", {{"entity_type", entity_type},
                                      {"action", action},
                                      {"payload", payload},
+                                     {"server_id", server_id},
                                      {"created_at", at}});
         }
     });
 }
 
-std::vector<SyncQueueEntry> Storage::dequeue_sync(std::int32_t limit) {
+std::vector<SyncQueueEntry> Storage::dequeue_sync(std::int32_t limit, std::optional<Id> server_id) {
     const auto max_rows = limit < 0 ? std::numeric_limits<std::int64_t>::max() : limit;
     return database_.all<SyncQueueEntry>(
-        select<SyncQueueEntry>("WHERE synced_at IS NULL ORDER BY id LIMIT ?"), max_rows);
+        select<SyncQueueEntry>(
+            "WHERE synced_at IS NULL AND COALESCE(server_id = ?, 1) ORDER BY id LIMIT ?"),
+        server_id, max_rows);
 }
 
 void Storage::mark_synced(const std::vector<Id>& ids) {

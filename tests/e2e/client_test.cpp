@@ -165,6 +165,28 @@ TEST_F(ClientBot, chat_that_is_sent_again_after_a_lost_answer_is_stored_once) {
     EXPECT_THAT(fleet_store_->get_chat_messages_by_server(bot.id(), 10, {}), testing::SizeIs(2));
 }
 
+TEST_F(ClientBot, bots_that_share_a_database_send_only_their_own_chat) {
+    test::GameServer other_game;
+    const BotProcess alpha(master_, "alpha", &game_);
+    const std::string database = alpha.database();
+    const BotProcess beta(master_, "beta", &other_game, {{"quorvane", {{"database", database}}}});
+    const auto shared_store = create_storage(database);
+    master_.kill();
+    for (test::GameServer* game : {&game_, &other_game}) {
+        game->join(1, {.name = "Rico", .guid = "RICO"});
+        game->say(1, fmt::format("on port {}", game->port()));
+        ASSERT_TRUE(eventually(
+            [&] { return has_queued(*shared_store, fmt::format("on port {}", game->port())); }));
+    }
+    master_.start();
+    ASSERT_TRUE(eventually([&] { return shared_store->dequeue_sync(-1).empty(); }, 60s));
+    for (const auto& [bot, game] : {std::pair(&alpha, &game_), std::pair(&beta, &other_game)}) {
+        const auto chat = fleet_store_->get_chat_messages_by_server(bot->id(), 10, {});
+        ASSERT_THAT(chat, testing::SizeIs(1));
+        EXPECT_EQ(chat[0].message, fmt::format("on port {}", game->port()));
+    }
+}
+
 TEST_F(ClientBot, a_player_group_gives_rights_on_its_server_only) {
     test::GameServer other_game;
     const BotProcess alpha(master_, "alpha", &game_);

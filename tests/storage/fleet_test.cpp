@@ -170,11 +170,15 @@ TEST_P(EveryStore, queues_unsent_items) {
     EXPECT_FALSE(waiting[0].synced_at);
     EXPECT_THAT(store->dequeue_sync(-1), SizeIs(2));
     EXPECT_THAT(store->dequeue_sync(0), IsEmpty());
+    EXPECT_THAT(store->dequeue_sync(-1, 6), IsEmpty());
+    store->enqueue_sync("event", {}, "create", "of any server", {});
+    EXPECT_THAT(store->dequeue_sync(-1, 5), SizeIs(3));
+    EXPECT_THAT(store->dequeue_sync(-1, 6), SizeIs(1));
 
     EXPECT_EQ(store->prune_synced(1), 0u);
     std::this_thread::sleep_for(1100ms);  // times are kept to the second
     EXPECT_EQ(store->prune_synced(0), 1u);
-    EXPECT_THAT(store->dequeue_sync(9), SizeIs(2));
+    EXPECT_THAT(store->dequeue_sync(9), SizeIs(3));
 }
 
 }  // namespace qv

@@ -8,6 +8,7 @@
 #include "base/log.h"
 #include "base/thread.h"
 #include "net/certificates.h"
+#include "net/sha256.h"
 #include "record/json.h"
 #include "sync/client/command_channel.h"
 #include "sync/client/payloads.h"
@@ -38,6 +39,13 @@ std::string read_fingerprint(const std::filesystem::path& certificate) try {
     return "";
 }
 
+// Identifies the bot before the master has given it an id, and after it was paired again.
+Storage::Id local_id(const std::filesystem::path& config_path) {
+    net::Sha256 hash;
+    hash.update(std::filesystem::absolute(config_path).string());
+    return std::stoll(hash.hex_digest().substr(0, 15), nullptr, 16);
+}
+
 }  // namespace
 
 SyncPeriods SyncPeriods::of(const ClientSection& settings) {
@@ -55,7 +63,7 @@ ClientSyncManager::ClientSyncManager(const ClientSection& settings, Storage& sto
       link_(settings, periods.request_timeout),
       fingerprint_(read_fingerprint(link_.tls_files().certificate)),
       rights_path_(config_path.parent_path() / "state" / "fleet-rights.json"),
-      offline_queue_(storage),
+      offline_queue_(storage, local_id(config_path)),
       events_(link_, offline_queue_),
       config_(link_, config_path),
       handlers_{.storage = storage,

@@ -11,7 +11,7 @@ void SyncQueue::enqueue(const std::vector<EventPayload>& events) {
     if (events.empty()) return;
     std::vector<std::string> payloads;
     for (const EventPayload& event : events) payloads.push_back(record::to_json(event));
-    storage_.enqueue_sync_batch("event", "create", payloads);
+    storage_.enqueue_sync_batch("event", "create", payloads, bot_id_);
     log::debug("Enqueued sync item",
                {{"count", events.size()}, {"entity_type", "event"}, {"action", "create"}});
 }
@@ -20,7 +20,8 @@ std::size_t SyncQueue::drain_batch(std::size_t limit, const Send& send) {
     mark_sent();
     std::vector<Storage::Id> ids;
     std::vector<EventPayload> events;
-    for (const SyncQueueEntry& row : storage_.dequeue_sync(static_cast<std::int32_t>(limit))) {
+    for (const SyncQueueEntry& row :
+         storage_.dequeue_sync(static_cast<std::int32_t>(limit), bot_id_)) {
         ids.push_back(row.id);
         try {
             events.push_back(record::from_json<EventPayload>(row.payload));

@@ -16,7 +16,8 @@ public:
     // Throws net::HttpError when the events were not delivered.
     using Send = std::function<void(std::vector<EventPayload>)>;
 
-    explicit SyncQueue(Storage& storage) : storage_(storage) {}
+    // Bots that share a store need different ids.
+    SyncQueue(Storage& storage, Storage::Id bot_id) : storage_(storage), bot_id_(bot_id) {}
 
     // Stores all events or none.
     void enqueue(const std::vector<EventPayload>& events);
@@ -35,6 +36,7 @@ private:
     void count_retry(Storage::Id id);
 
     Storage& storage_;
+    const Storage::Id bot_id_;
     std::vector<Storage::Id> sent_;  // not marked yet
 };
 

@@ -52,18 +52,24 @@ bool check_and_install(const UpdateSection& settings, const std::stop_token& sto
 
 }  // namespace
 
-void startup_update_check(const UpdateSection& settings) try {
+void startup_update_check(const UpdateSection& settings, std::chrono::nanoseconds limit) try {
     if (!settings.enabled) return;
+    std::stop_source deadline;
+    const std::jthread timer = start_thread("update-limit", [&](const std::stop_token& stop) {
+        if (!sleep_for(limit, stop)) return;
+        log::warn("Startup update check reached its time limit");
+        deadline.request_stop();
+    });
     log::info("Startup update check...",
               {{"url", settings.url}, {"channel", settings.channel}, {"build", build_hash()}});
-    const auto update = find_other_build(settings, {});
+    const auto update = find_other_build(settings, deadline.get_token());
     if (!update) {
         log::info("Startup update check: up to date");
         return;
     }
     log_offer("Startup update check: newer build available — applying before init",
               update->manifest);
-    install_update(update->target);
+    install_update(update->target, deadline.get_token());
     log::info("Startup update applied, restarting into new binary...");
     restart();
 } catch (const InstallError& error) {

@@ -11,8 +11,10 @@
 namespace qv::update {
 
 // Installs the channel's build and restarts into it, unless updates are disabled. Returns when
-// there is nothing to install or a step fails; errors are logged.
-void startup_update_check(const UpdateSection& settings);
+// there is nothing to install, a step fails, or check and download take longer than `limit`: the
+// process must start, and its update loop tries again. Errors are logged.
+void startup_update_check(const UpdateSection& settings,
+                          std::chrono::nanoseconds limit = std::chrono::seconds(20));
 
 struct LoopOptions {
     std::function<void()> pre_restart_hook = {};  // runs after each installation

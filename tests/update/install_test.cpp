@@ -8,11 +8,13 @@
 #include "base/build_id.h"
 #include "base/file.h"
 #include "base/log.h"
+#include "base/text.h"
 #include "config/config.h"
 #include "net/sha256.h"
 #include "support/eventually.h"
 #include "support/file_size_limit.h"
 #include "support/update_server.h"
+#include "update/update_loop.h"
 
 namespace qv::update {
 namespace {
@@ -135,6 +137,25 @@ TEST_F(Update, refuses_a_build_that_cannot_start) {
         replace_file(build, content);
         expect_failure({server_.url() + "/broken", net::sha256_hex_of_file(build)}, Stage::Apply,
                        "cannot start on this host");
+    }
+}
+
+TEST_F(Update, a_slow_server_delays_the_start_only_up_to_a_limit) {
+    const std::string manifest = read_file(manifest_);
+    for (const char* slow_path : {"/beta/latest.json", "/beta/quorvane"}) {
+        std::atomic<bool> has_started = false;
+        const net::HttpServer server(
+            {.name = "slow", .address = "127.0.0.1:0"}, [&](const net::Request& request) {
+                if (request.path == slow_path) test::eventually([&] { return has_started.load(); });
+                if (request.path != "/beta/latest.json") return net::Response{404, "", ""};
+                const std::string own_url = "http://" + std::string(request.header("host"));
+                return net::Response{200, "", replace_all(manifest, server_.url(), own_url)};
+            });
+        const log::Capture log;
+        startup_update_check({.url = fmt::format("http://127.0.0.1:{}", server.port())}, 300ms);
+        has_started = true;
+        EXPECT_THAT(log.text(), HasSubstr("time limit")) << slow_path;
+        EXPECT_THAT(log.text(), HasSubstr("stopped")) << slow_path;
     }
 }
 

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <latch>
+
 #include "base/queue.h"
 #include "response_helpers.h"
 #include "web/passwords.h"
@@ -104,6 +106,35 @@ TEST_F(Users, an_account_is_deleted_with_its_note_unless_it_has_audit_entries) {
     EXPECT_THAT(remove(with_note), StartsWith("200"));
     EXPECT_EQ(column(body_of(app_.get("/api/v1/users"))["users"], "username").dump(),
               R"(["ann","cy"])");
+}
+
+// Whoever is deleted keeps a valid token. Without any account, the setup is open to everybody.
+TEST_F(Users, of_two_who_delete_each_other_at_the_same_moment_one_remains) {
+    app_.storage->delete_admin_user(1);
+    for (int round = 0; round < 50; ++round) {
+        const Storage::Id users[] = {app_.add_user("bo", "secret"), app_.add_user("cy", "secret")};
+        Queue<std::string> answers(2);
+        std::latch start(2);
+        const auto remove = [&](Storage::Id caller, Storage::Id other) {
+            const AdminUser user = app_.storage->get_admin_user_by_id(caller).value();
+            const net::Request request{
+                .method = "DELETE",
+                .path = fmt::format("/api/v1/users/{}", other),
+                .headers = {{"authorization", "Bearer " + app_.state.tokens.issue(user)}}};
+            start.arrive_and_wait();
+            answers.push(error_of(app_.router.handle(request)));
+        };
+        {
+            const std::jthread first(remove, users[0], users[1]);
+            const std::jthread second(remove, users[1], users[0]);
+        }
+        EXPECT_THAT(
+            (std::vector{answers.pop().value(), answers.pop().value()}),
+            testing::UnorderedElementsAre(StartsWith("200"), "403 Your account has been deleted"));
+        const std::vector<AdminUser> left = app_.storage->get_admin_users();
+        ASSERT_EQ(left.size(), 1u);
+        app_.storage->delete_admin_user(left[0].id);
+    }
 }
 
 TEST_F(Users, a_note_belongs_to_the_caller) {

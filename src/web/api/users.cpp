@@ -1,3 +1,5 @@
+#include <mutex>
+
 #include "base/password.h"
 #include "base/text.h"
 #include "model/accounts.h"
@@ -94,6 +96,13 @@ Response update_user(const Call& call) {
 Response delete_user(const Call& call) {
     const Storage::Id id = call.id();
     if (id == call.claims.user_id) throw Failure(400, "Cannot delete your own account");
+    // Without any account, the setup is open to everybody. So the caller's must be left, but their
+    // token can outlive it.
+    static std::mutex mutex;
+    const std::lock_guard lock(mutex);
+    if (!call.storage().get_admin_user_by_id(call.claims.user_id)) {
+        throw Failure(403, "Your account has been deleted");
+    }
     call.storage().delete_admin_user(id);
     return ok();
 }

@@ -60,7 +60,9 @@ std::optional<Storage::Id> FixRunner::spawn_job(const BugReport& report, std::st
             run_job(job, report, stop);
         });
         job_id_ = job.id;
+        report_id_ = report.id;
         state_ = State::Running;
+        changed_.notify_all();
         return job.id;
     } catch (...) {
         exchange_state(State::Idle);
@@ -69,11 +71,21 @@ std::optional<Storage::Id> FixRunner::spawn_job(const BugReport& report, std::st
 }
 
 bool FixRunner::cancel(Storage::Id job_id) {
+    return cancel_if([&] { return job_id_ == job_id; });
+}
+
+void FixRunner::cancel_job_of(Storage::Id report_id) {
+    cancel_if([&] { return report_id_ == report_id; });
+}
+
+bool FixRunner::cancel_if(const std::function<bool()>& is_job) {
     std::unique_lock lock(mutex_);
-    if (state_ != State::Running || job_id_ != job_id) return false;
+    // A job is stored, and so can be named here, before it runs.
+    changed_.wait(lock, [&] { return state_ != State::Starting; });
+    if (state_ != State::Running || !is_job()) return false;
     state_ = State::Cancelling;
     thread_.request_stop();
-    changed_.wait(lock, [&] { return state_ == State::Idle || job_id_ != job_id; });
+    changed_.wait(lock, [&] { return state_ == State::Idle || !is_job(); });
     return true;
 }
 

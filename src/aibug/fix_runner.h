@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <condition_variable>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -32,11 +33,14 @@ public:
     // Ends the job's processes and waits until it is stored as cancelled. False when that job is
     // not running, or is being cancelled already.
     bool cancel(Storage::Id job_id);
+    // The same for the job of that report, if one is running.
+    void cancel_job_of(Storage::Id report_id);
 
 private:
     enum class State { Idle, Starting, Running, Cancelling, Finishing };
     struct Outcome;
 
+    bool cancel_if(const std::function<bool()>& is_job);
     void run_job(const BugJob& job, const BugReport& report, const std::stop_token& stop);
     void store_outcome(const BugJob& job, const Outcome& outcome);
     void mark_report_status(Storage::Id report_id, std::string_view status);
@@ -50,6 +54,7 @@ private:
     std::condition_variable changed_;
     State state_ = State::Idle;
     Storage::Id job_id_ = 0;
+    Storage::Id report_id_ = 0;
     std::jthread thread_;  // last, so that it is joined before the other members are destroyed
 };
 

@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
+#include "support/environment.h"
+#include "support/fake_systemd.h"
 #include "web_app.h"
 
 namespace qv::web {
@@ -53,6 +57,30 @@ TEST(BugReports, are_normalised_edited_and_deleted) {
 
     EXPECT_EQ(app.send("DELETE", "/api/v1/bug-reports/1").status, 200);
     EXPECT_EQ(app.get("/api/v1/bug-reports/1").status, 404);
+}
+
+// Otherwise it would push its branch, and keep other jobs from starting.
+TEST(BugReports, are_deleted_with_a_fix_job_that_runs_or_starts_at_that_moment) {
+    const test::TempDir directory;
+    test::write_fake_command(directory / "git", "#!/bin/sh\nexec sleep 600\n");
+    const test::ScopedEnvironment path(
+        "PATH", fmt::format("{}:{}", directory.path().string(), std::getenv("PATH")));
+    QuorvaneConfig config;
+    config.master.emplace();
+    config.aibug = {.enabled = true, .repo_dir = directory.path(), .work_dir = directory / "work"};
+    WebApp app(WebApp::Mode::Master, config);
+    app.as("admin");
+    const auto approve = [&](Storage::Id id) {
+        return app.post(fmt::format("/api/v1/bug-reports/{}/approve", id), "{}").status;
+    };
+    for (int round = 0; round < 20; ++round) {
+        const Storage::Id id = app.storage->create_bug_report({});
+        std::jthread approval([&] { approve(id); });
+        if (round == 0) approval.join();
+        std::this_thread::sleep_for(round * 100us);  // another moment of the approval each time
+        EXPECT_EQ(app.send("DELETE", fmt::format("/api/v1/bug-reports/{}", id)).status, 200);
+    }
+    EXPECT_EQ(approve(app.storage->create_bug_report({})), 200) << "another job is running";
 }
 
 TEST(BugReports, refuse_invalid_requests_and_change_nothing) {

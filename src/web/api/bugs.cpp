@@ -166,6 +166,8 @@ Response update_bug_report(const Call& call) {
 
 Response delete_bug_report(const Call& call) {
     call.storage().delete_bug_report(call.id());
+    // Not before, or an approval could start another job.
+    call.app.fix_runner.cancel_job_of(call.id());
     call.audit("bug_delete", "Deleted bug report #{}", call.id());
     return json({{"ok", true}});
 }

@@ -25,7 +25,8 @@ constexpr IdentifyOptions sync_options{"Player sync: get_client_by_guid failed",
 std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& row) {
     if (row.address == "bot") return std::nullopt;
     const SlotTracker& slots = *bot.clients.slots();
-    const std::optional<std::string> guid = slots.logged_guid(row.slot, ip_address(row.ip()));
+    const std::optional<std::string> ip = ip_address(row.ip());
+    const std::optional<std::string> guid = slots.logged_guid(row.slot, ip);
     const PlayerInfo listed{.cid = row.slot,
                             .name = row.player_name(),
                             .guid = guid.value_or(""),
@@ -34,8 +35,9 @@ std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& r
     const Client known = bot.player_in_slot(row.slot);
     if (!slots.allows_dumpuser(known)) {
         // The name of another player can forge a row, even before the real one.
-        const bool is_identified_by_log = known.guid.empty() && !listed.guid.empty();
-        if (known.serial == 0 || is_identified_by_log || !slots.still_holds(known)) {
+        const bool is_corrected_by_log =
+            known.guid.empty() && guid && (known.guid != guid || known.ip != ip);
+        if (known.serial == 0 || is_corrected_by_log || !slots.still_holds(known)) {
             return listed.name.empty() && !guid ? std::nullopt : std::optional(listed);
         }
         return PlayerInfo{.cid = row.slot,

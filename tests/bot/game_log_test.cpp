@@ -57,6 +57,29 @@ TEST(GameLog, identifies_the_players_who_are_connected_when_the_bot_starts) {
     EXPECT_EQ(parts.clients.get_by_cid("9").value().guid, "");
 }
 
+// A lost datagram joins two rows of the list.
+TEST(GameLog, corrects_a_player_whose_address_was_damaged_in_the_first_list) {
+    for (const char* damaged : {"10.0.10.0.0.6", "10.0.0.77"}) {
+        for (const std::string guid : {"GUID1", ""}) {
+            test::BotParts parts;
+            parts.server.join(1, {.guid = guid, .ip = "10.0.0.5", .has_guid = !guid.empty()});
+            GameLog log(parts.server.log_path(), std::chrono::milliseconds(2), "");
+            ASSERT_TRUE(log.open(parts.bot));
+            parts.clients.slots()->userinfo_logged(2, "GUID2", {});
+            parts.game.change([](Game& game) { game.follows_log = true; });
+            const auto list_address = [&](const char* ip) {
+                parts.server.change_userinfo(1, [&](test::GamePlayer& player) { player.ip = ip; });
+            };
+            list_address(damaged);
+            synchronize(parts.bot, standalone_wording);
+            list_address("10.0.0.5");
+            Poller(parts.bot, [](const Event&) {}).tick(1);
+            EXPECT_EQ(parts.clients.get_by_cid("1").value().guid, guid) << damaged;
+            EXPECT_EQ(parts.clients.get_by_cid("1").value().ip, "10.0.0.5") << damaged;
+        }
+    }
+}
+
 TEST(GameLog, ignores_the_rest_of_a_line_at_which_the_earlier_text_begins) {
     const test::BotParts parts;
     const auto path = parts.directory / "cut.log";

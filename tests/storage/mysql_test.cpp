@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
+#include <functional>
 #include <ranges>
 
 #include "base/log.h"
@@ -56,16 +57,31 @@ TEST(MysqlStore, retries_a_transaction_after_a_lost_connection) {
     EXPECT_EQ(found(store->get_server(id)).config_version, 1);
 }
 
-TEST(MysqlStore, times_out_on_a_frozen_server_without_retrying) {
+TEST(MysqlStore, waits_at_most_twice_for_a_frozen_server) {
     test::MariaDb& server = test::MariaDb::shared();
     const auto store = create_storage(server.new_database());
     const auto id = store->save_server({});
-    const auto freeze = [&](GameServer&) { server.signal(SIGSTOP); };
+    const auto freeze = [&](GameServer&) {
+        store->get_groups();  // opens a second connection, which stays idle
+        server.signal(SIGSTOP);
+    };
+    const auto error_of = [](const std::function<void()>& call) -> std::string {
+        try {
+            call();
+            return "";
+        } catch (const StorageError& error) {
+            return error.what();
+        }
+    };
+    const auto read = [&] { store->get_server(id); };
     // A retry would report a failed connection attempt instead.
-    EXPECT_THAT([&] { store->change_server(id, freeze); },
-                testing::ThrowsMessage<StorageError>(StartsWith("Query failed: ")));
+    EXPECT_THAT(error_of([&] { store->change_server(id, freeze); }), StartsWith("Query failed: "));
+    EXPECT_THAT(error_of(read), StartsWith("Database connection failed: Lost connection"));
+    for (int call = 0; call < 20; ++call) {
+        EXPECT_EQ(error_of(read), "Database connection failed: the server does not answer");
+    }
     server.signal(SIGCONT);
-    EXPECT_TRUE(store->get_server(id));
+    EXPECT_TRUE(test::eventually([&] { return error_of(read).empty(); }));
 }
 
 TEST(MysqlStore, replaces_a_connection_after_a_tls_timeout_without_retrying) {
@@ -103,6 +119,7 @@ TEST(MysqlStore, a_write_that_failed_behind_a_lock_is_not_carried_out_later) {
         other.run_once(lock);
         other.run_once("UPDATE clients SET greeting = 'kept'");
         EXPECT_THROW(store->set_client_greeting(id, "late"), StorageError);
+        EXPECT_NO_THROW(store->save_server({})) << "the server answers";
         other.run_once(unlock);
         EXPECT_TRUE(test::eventually([&] { return running_updates() == 0; }));
         EXPECT_EQ(found(store->get_client(id)).greeting, "kept") << lock;

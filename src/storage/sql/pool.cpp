@@ -20,6 +20,9 @@ Pool::Lease::~Lease() {
         entry_.returned = Clock::now();
         std::lock_guard lock(pool_.mutex_);
         if (!pool_.closed_) pool_.idle_.push_back(std::move(entry_));
+    } else {
+        // On a server that hangs, each of the others would time out as well.
+        pool_.close_idle();
     }
     pool_.leave();
 }
@@ -82,11 +85,17 @@ Pool::Lease::Entry Pool::take_idle() {
     return {};
 }
 
-void Pool::close() {
-    std::deque<Lease::Entry> idle;
+void Pool::close_idle() {
+    std::deque<Lease::Entry> idle;  // closed after the lock is released
     std::lock_guard lock(mutex_);
-    closed_ = true;
     idle.swap(idle_);
+}
+
+void Pool::close() {
+    std::unique_lock lock(mutex_);
+    closed_ = true;
+    lock.unlock();
+    close_idle();
 }
 
 }  // namespace qv::sql

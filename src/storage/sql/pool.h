@@ -68,6 +68,7 @@ private:
     void enter(Use use);
     void leave();
     Lease::Entry take_idle();
+    void close_idle();
     bool can_admit(Use use) const;
     void admit_waiters();
 

@@ -2,9 +2,9 @@
 
 #include "base/log.h"
 #include "base/pattern.h"
-#include "storage/create_storage.h"
 #include "storage/mysql/connection.h"
 #include "storage/mysql/copy.h"
+#include "storage/mysql/mysql_storage.h"
 #include "storage/sqlite/sqlite_storage.h"
 
 namespace qv {
@@ -26,7 +26,8 @@ void create_database(DsnComponents server) {
 
 void create_tables(const std::string& dsn) {
     try {
-        create_storage(dsn);
+        const MysqlStorage target(parse_dsn(dsn), std::chrono::seconds(10));
+        log::info("MySQL storage connected", {{"url", masked_dsn(dsn)}});
     } catch (const StorageError& error) {
         throw Error("Cannot initialize MySQL database: {}", error.what());
     }

@@ -163,5 +163,14 @@ TEST_F(Migration, can_be_repeated_after_a_failure) {
     EXPECT_THAT(failure(), StartsWith("Migration failed: Write client id=1: Duplicate entry"));
 }
 
+TEST_F(Migration, does_not_wait_forever_for_a_locked_table) {
+    create_storage(dsn);
+    mysql.run_once("ALTER TABLE clients DROP KEY idx_clients_rights");
+    mysql.begin();
+    mysql.one<int>("SELECT COUNT(*) FROM clients");  // keeps others from adding the key
+    EXPECT_THAT(failure(), StartsWith("Cannot initialize MySQL database: Query failed: MySQL "
+                                      "migration error: Lock wait timeout exceeded"));
+}
+
 }  // namespace
 }  // namespace qv

@@ -58,12 +58,11 @@ sql::Pool::Connect fail_fast(sql::Pool::Connect connect) {
 
 }  // namespace
 
-MysqlStorage::MysqlStorage(const DsnComponents& dsn)
+MysqlStorage::MysqlStorage(const DsnComponents& dsn, std::chrono::seconds migration_timeout)
     : Storage(pool_),
       pool_(fail_fast([dsn] { return std::make_unique<sql::MysqlConnection>(dsn); }),
             {.connections = 10}) {
-    // Altering a large table may take minutes.
-    sql::MysqlConnection connection(dsn, sql::MysqlConnection::no_timeout);
+    sql::MysqlConnection connection(dsn, migration_timeout);
     run_migration("MySQL migration error: ", [&] { sql::migrate_mysql(connection); });
     log::info("MySQL migrations complete");
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <string_view>
 #include <vector>
 
@@ -12,7 +13,9 @@ namespace qv {
 // The store on a MySQL or MariaDB server.
 class MysqlStorage : public Storage {
 public:
-    explicit MysqlStorage(const DsnComponents& dsn);
+    // By default the statements of the migration have no time limit: altering a large table may
+    // take minutes.
+    explicit MysqlStorage(const DsnComponents& dsn, std::chrono::seconds migration_timeout = {});
 
     StorageProtocol protocol() const override { return StorageProtocol::Mysql; }
     std::vector<std::string> get_tables() override;

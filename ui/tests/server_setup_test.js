@@ -50,6 +50,13 @@ test('a new bot is connected to an existing game server, keeping its plugin sett
   assert.equal(server_cfg_path, cfgPath);
   assert.equal(plugins.find(({ name }) => name === 'spawnkill').enabled, false);
 
+  // After the wrong file, the stored one brings back what it does not name.
+  for (const path of [otherPath, cfgPath]) {
+    await button(page, 'Fill in from a server.cfg').click();
+    await useFile(path);
+  }
+  assert.equal(await field(page, 'Game log').inputValue(), game.log);
+
   game.play('join 1 red Rico');
   await link(page, 'Live').click();
   await button(page, 'Manage Rico').waitFor();

@@ -146,6 +146,7 @@ interface ImportProps extends ServerProps {
 function ImportDialog({ server, importedPath, onClose }: ImportProps) {
   const form = useFormContext();
   const base = `/servers/${server.id}`;
+  const config = useGet<StoredConfig>(`${base}/config`).data?.config ?? null;
   const scan = useApiQuery([base, 'scan-configs'], () =>
     botData<{ files: { path: string }[] }>(api.post(`${base}/scan-configs`)),
   );
@@ -157,11 +158,13 @@ function ImportDialog({ server, importedPath, onClose }: ImportProps) {
     const { address, port, rcon_password, game_log } = settings;
     const found = { address, port, rcon_password, game_log, server_cfg_path: path };
     // With the port or log of another game server, the bot would act on the wrong players.
-    const previousPath = importedPath.current || form.formState.defaultValues?.server_cfg_path;
+    const stored: Record<string, unknown> = formValues({ server }, config);
+    const previousPath = importedPath.current || stored.server_cfg_path;
     if (previousPath && previousPath !== path) {
       const unknown = { port: null, rcon_port: null, rcon_password: '', game_log: '' };
       for (const [name, value] of Object.entries(unknown)) {
-        form.setValue(name, value, { shouldDirty: true });
+        const known = path === stored.server_cfg_path ? stored[name] : value;
+        form.setValue(name, known, { shouldDirty: true });
       }
     }
     importedPath.current = path;

@@ -111,7 +111,8 @@ Step remove_game_step(const fs::path& directory) {
     };
     std::error_code ignored;
     if (fs::is_symlink(directory, ignored)) return remove(directory);  // its target stays
-    const std::ofstream marker(host::incomplete_marker_path(directory));
+    // On NFS and FUSE, a file that is still open would keep the directory from being removed.
+    std::ofstream(host::incomplete_marker_path(directory)).close();
     Step data = remove(host::game_data_dir(directory));
     return data.ok ? remove(directory) : data;
 }

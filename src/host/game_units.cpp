@@ -76,9 +76,13 @@ void require_stopped(const std::filesystem::path& unit_dir, std::string_view slu
     if (names_another_user(game_drop_in(unit_dir, slug).read().value_or(""))) return;
     const std::string unit = game_unit(slug);
     const std::string state = active_state(unit);
-    if (state != "active" && state != "activating") return;
-    throw Error("{} is running. Stop it first, on the bot's page under Settings > Game server.",
-                unit);
+    const bool is_running = state == "active" || state == "activating";
+    if (!is_running && enabled_state(unit) != "enabled") return;
+    throw Error(
+        "{0} is running or starts with the host. Stop it and disable its autostart first, on the "
+        "bot's page under Settings > Game server or with 'sudo systemctl disable --now {0}' on its "
+        "host.",
+        unit);
 }
 
 std::vector<SiblingInstance> scan_sibling_urt_instances(const std::filesystem::path& unit_dir) {

@@ -27,7 +27,7 @@ std::string register_game_unit(DropInAuthor author, const std::filesystem::path&
                                std::uint16_t port);
 
 // For an installation that leaves the unit as it is. Throws Error if it runs a game server of this
-// user, which would keep its earlier settings.
+// user, now or after the host's next start: that would keep its earlier settings.
 void require_stopped(const std::filesystem::path& unit_dir, std::string_view slug);
 
 // A registered game server, as its drop-in describes it.

@@ -301,7 +301,7 @@ TEST_F(HubActions, leaves_a_service_alone_that_runs_another_game) {
     succeed(InstallGameServer{"alpha", game});
     const ReconfigureGameServer reconfigure{"alpha", test::BoundUdpPort().number};
     game.register_systemd = false;
-    EXPECT_THAT(failure(InstallGameServer{"alpha", game}), HasSubstr("is running. Stop it first"));
+    EXPECT_THAT(failure(InstallGameServer{"alpha", game}), HasSubstr("is running or starts with"));
     game.register_systemd = true;
 
     std::filesystem::rename(root / "games", root / "moved");

@@ -206,10 +206,22 @@ TEST_F(Installation, a_running_server_keeps_its_process_and_the_port_that_it_hol
     EXPECT_EQ(run_wizard().port, held.number);
     EXPECT_EQ(systemd.take_sudo_commands().back(), "systemctl enable urt@alpha.service");
 
-    params.register_systemd = false;
-    EXPECT_THAT(wizard_error(params), StartsWith("urt@alpha.service is running. Stop it first"));
     const auto drop_in = systemd.unit_dir() / "urt@alpha.service.d/override.conf";
     replace_file(drop_in, "User=another");
+    params.register_systemd = false;
+    run_wizard();
+}
+
+TEST_F(Installation, without_a_service_it_requires_that_the_earlier_one_never_runs_again) {
+    run_wizard();
+    ask<response::GameServerServiceStatus>(request::GameServerService{ServiceAction::Start});
+    params.force_download = true;
+    params.register_systemd = false;
+    for (const ServiceAction action : {ServiceAction::Stop, ServiceAction::Disable}) {
+        EXPECT_THAT(wizard_error(params),
+                    StartsWith("urt@alpha.service is running or starts with the host."));
+        ask<response::GameServerServiceStatus>(request::GameServerService{action});
+    }
     run_wizard();
 }
 

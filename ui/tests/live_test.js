@@ -254,15 +254,21 @@ test('administrators learn that the game log is missing', async (t) => {
   await see(page, 'Rico was banned permanently. Nobody was kicked: the player has left.');
 });
 
-test('a permanent ban is sent while a kick is still running', async (t) => {
+test('a permanent ban is sent while a kick is still running, and a failed kick stays visible', async (t) => {
   await fixture.join(14, 'red', 'Both');
   const page = await fixture.open(t, '/live');
-  await page.route('**/kick', () => {});
+  const [kick, ban] = ['kick', 'ban'].map(
+    (action) => new Promise((resolve) => page.route(`**/${action}`, resolve)),
+  );
   await button(page, 'Manage Both').click();
   await button(page, 'Kick').click();
   await button(page, 'Ban permanently').click();
   await button(page, 'Ban').click();
+  await (await kick).abort();
+  await see(page, 'Both: the kick was not confirmed.');
+  await (await ban).continue();
   await see(page, 'Both was banned permanently.');
+  await see(dialog(page).getByRole('alert'), 'Both: the kick was not confirmed.');
 });
 
 test('a failure is shown even if its dialog was closed in the meantime', async (t) => {

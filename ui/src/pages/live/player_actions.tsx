@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 
 import { ApiError, errorMessage } from '../../api/client';
 import { refreshQueries } from '../../api/queries';
@@ -56,12 +56,14 @@ export function PlayerActionsDialog({ player, hasLeft, onClose }: Props) {
   const [message, setMessage] = useState('');
   const [running, setRunning] = useState<string[]>([]);
   const [error, setError] = useActionError();
+  const failures = useRef<string[]>([]); // since the latest click
   const { cid } = player;
   const reason = reasonText.trim() || undefined;
   const name = withoutColors(player.name);
 
   const run = async ({ noun, outcome }: Wording, action: () => Promise<unknown>) => {
     setRunning((others) => [...others, noun]);
+    failures.current = [];
     setError('');
     try {
       // Only a standalone bot's answer to a ban has `kicked`.
@@ -72,12 +74,13 @@ export function PlayerActionsDialog({ player, hasLeft, onClose }: Props) {
           ? `${name} was ${outcome}.${absence}`
           : `${name}: the ${noun} was sent${isManaged ? ' to the bot' : ''}.`,
       );
-      onClose();
+      if (failures.current.length === 0) onClose();
     } catch (failure) {
       // A standalone bot's own error states the outcome, which may be that the ban is in force.
       const isKnown = !isManaged && failure instanceof ApiError && failure.status === 500;
       const doubt = isKnown ? '' : `the ${noun} was not confirmed. `;
-      setError(`${name}: ${doubt}${errorMessage(failure)}`);
+      failures.current.push(`${name}: ${doubt}${errorMessage(failure)}`);
+      setError(failures.current.join(' '));
     }
     setRunning((all) => all.filter((each) => each !== noun));
     refreshQueries();

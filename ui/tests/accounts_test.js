@@ -201,6 +201,7 @@ test('without an account, the set-up creates one and reads the server.cfg', asyn
   await page.route('**/setup/complete', loseAnswer);
   await button(page, 'Finish set-up').click();
   await see(page.getByRole('banner'), 'owner');
+  assert.equal(await page.getByText('Quorvane does not answer').count(), 0);
   await button(page, 'Restart now').waitFor();
   assert.match(bot.configText(), /from-the-file/);
   assert.match(bot.configText(), /27999/);

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useFormContext, useWatch } from 'react-hook-form';
 
-import { api, errorMessage } from '../../api/client';
+import { type ApiError, api, errorMessage } from '../../api/client';
 import { queryClient, useApiQuery, useIsMaster } from '../../api/queries';
 import type { ConfigCheck, DirectoryListing, SetupStatus } from '../../api/types';
 import { signIn } from '../../app/sign_in_page';
@@ -45,7 +45,8 @@ async function completeSetup(values: typeof initialValues) {
     // The account may exist: the answer was lost, or only the settings were not saved.
     const { needs_setup } = await api.get<SetupStatus>('/setup/status');
     if (needs_setup !== false) throw failure;
-    toast(errorMessage(failure), 'danger');
+    // "Quorvane does not answer" would be wrong by now.
+    if ((failure as ApiError).status !== 0) toast(errorMessage(failure), 'danger');
   }
   queryClient.setQueryData(['/setup/status'], (status: object) => ({
     ...status,

@@ -36,6 +36,8 @@ TEST(Pattern, finds_texts_with_unicode_classes) {
              Case{"a||b", "x", false},
              Case{"(a|)", "x", false},
              Case{"x|", "a", false},
+             Case{R"(\b(a|)\b)", "x", false},
+             Case{R"(\b(a|)\b)", "x a", true},
              Case{".|", "a", true},
              Case{R"(a\\|)", "x", false},
              Case{R"(a\|)", "a|", true},

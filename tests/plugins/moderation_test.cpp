@@ -191,6 +191,18 @@ TEST(SpecChecker, counts_only_the_time_with_enough_players) {
     EXPECT_THAT(start_round(game), Contains("clientkick 1"));
 }
 
+TEST(SpecChecker, counts_from_0_after_a_time_without_limit) {
+    PluginConfig plugin{.name = "specchecker", .settings = Json{{"min_players", 1}}};
+    BotGame game{{plugin}};
+    game.join(1, {.name = "Rico", .team = Team::Spectator});
+    for (const int limit : {0, 300}) {
+        plugin.settings = Json{{"min_players", 1}, {"max_spec_time", limit}};
+        game.plugins.load_settings({plugin});
+        game.pass(1h);
+        EXPECT_THAT(start_round(game), Not(Contains("clientkick 1"))) << limit;
+    }
+}
+
 TEST(Afk, moves_or_kicks_idle_players) {
     const Commands moved = {"forceteam 1 spectator",
                             "tell 1 ^7AFK: You have been inactive too long"};

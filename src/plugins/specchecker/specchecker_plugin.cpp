@@ -44,7 +44,8 @@ void SpecCheckerPlugin::team_changed(const Event& event, const BotContext& bot) 
 
 void SpecCheckerPlugin::check_all(const Event& event, const BotContext& bot) {
     count_busy_seconds(event, bot);
-    if (!is_busy_ || settings().max_spec_time <= 0) return;
+    if (settings().max_spec_time <= 0) return spectators_.clear();
+    if (!is_busy_) return;
     for (const Client& player : bot.clients.get_all()) check(bot, player, event.time);
 }
 

@@ -54,6 +54,18 @@ ActionResult run(const UpdateClient& action, const ActionContext&) {
     return {fmt::format("Update for client {} queued (stub)", action.slug)};
 }
 
+// Another bot that uses the game server, such as the same one installed again under a new name.
+std::optional<std::string> other_bot_of_game(const std::string& slug,
+                                             const ActionContext& context) {
+    for (const std::string& other : context.clients.list_installed_slugs()) {
+        if (other != slug &&
+            context.clients.names_file_in(other, context.games.install_path(slug))) {
+            return other;
+        }
+    }
+    return std::nullopt;
+}
+
 ActionResult run(const UninstallClient& action, const ActionContext& context) {
     const std::string& slug = action.slug;
     host::validate_slug(slug);
@@ -66,12 +78,14 @@ ActionResult run(const UninstallClient& action, const ActionContext& context) {
     const Steps client_steps = context.clients.uninstall(slug, action.remove_data);
     context.report_progress(2, "remove_game_server",
                             fmt::format("Removing UrT game server files for '{}'", slug), 70);
-    const Steps game_steps = context.games.remove(slug);
+    const auto other = other_bot_of_game(slug, context);
+    const Steps game_steps = other ? Steps() : context.games.remove(slug);
 
     const bool ok = all_ok(client_steps) && all_ok(game_steps);
-    const char* const done =
-        action.remove_data ? "fully uninstalled (unit + drop-in + data + game server)"
-                           : "uninstalled (unit + drop-in + game server); its database was kept";
+    const std::string done =
+        other ? fmt::format("uninstalled; its game server was kept, because '{}' uses it", *other)
+        : action.remove_data ? "fully uninstalled (unit + drop-in + data + game server)"
+                             : "uninstalled (unit + drop-in + game server); its database was kept";
     const std::string message = fmt::format(
         "Client '{}' {}", slug, ok ? done : "uninstall completed with errors — see steps");
     context.report_progress(3, "done", message, 100);

@@ -4,6 +4,7 @@
 #include "base/error_prefix.h"
 #include "base/file.h"
 #include "base/log.h"
+#include "gamefiles/paths.h"
 #include "host/drop_in_text.h"
 #include "host/install_or_restore.h"
 #include "host/validation.h"
@@ -109,6 +110,17 @@ std::optional<std::string> ClientManager::server_name(std::string_view slug) con
         return client ? std::optional(client->server_name) : std::nullopt;
     } catch (const Error&) {
         return std::nullopt;
+    }
+}
+
+bool ClientManager::names_file_in(std::string_view slug, const fs::path& directory) const {
+    const fs::path path = client_dir(slug) / "qv.toml";
+    try {
+        const ServerSection server = QuorvaneConfig::from_file(path).server;
+        return gamefiles::is_within(server.game_log.value_or(""), directory) ||
+               gamefiles::is_within(server.server_cfg_path.value_or(""), directory);
+    } catch (const Error&) {
+        return false;
     }
 }
 

@@ -21,7 +21,8 @@ constexpr IdentifyOptions sync_options{"Player sync: get_client_by_guid failed",
 
 // The player's userinfo. If the log identifies players, what the table or the log has. Without
 // either, what the status row shows: the poller asks for the GUID later. Nothing for the game's own
-// bots and for a player without userinfo.
+// bots, for a player without userinfo, and for a row without an address: a lost datagram joined it
+// with another, and the next poll adds the player.
 std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& row) {
     if (row.address == "bot") return std::nullopt;
     const SlotTracker& slots = *bot.clients.slots();
@@ -38,7 +39,8 @@ std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& r
         const bool is_corrected_by_log =
             known.guid.empty() && guid && (known.guid != guid || known.ip != ip);
         if (known.serial == 0 || is_corrected_by_log || !slots.still_holds(known)) {
-            return listed.name.empty() && !guid ? std::nullopt : std::optional(listed);
+            const bool is_valid = guid || (ip && !listed.name.empty());
+            return is_valid ? std::optional(listed) : std::nullopt;
         }
         return PlayerInfo{.cid = row.slot,
                           .name = known.name,

@@ -57,9 +57,9 @@ TEST(GameLog, identifies_the_players_who_are_connected_when_the_bot_starts) {
     EXPECT_EQ(parts.clients.get_by_cid("9").value().guid, "");
 }
 
-// A lost datagram joins two rows of the list.
+// A lost datagram joins two rows of the list, for example with that of one of the game's bots.
 TEST(GameLog, corrects_a_player_whose_address_was_damaged_in_the_first_list) {
-    for (const char* damaged : {"10.0.10.0.0.6", "10.0.0.77"}) {
+    for (const char* damaged : {"25000bot", "10.0.0.77"}) {
         for (const std::string guid : {"GUID1", ""}) {
             test::BotParts parts;
             parts.server.join(1, {.guid = guid, .ip = "10.0.0.5", .has_guid = !guid.empty()});

@@ -42,12 +42,6 @@ std::string without_blanks(std::string text) {
     return text;
 }
 
-// A lost datagram can join two rows of a list inside their addresses. The result identifies nobody.
-bool is_damaged_address(std::string_view address) {
-    const bool is_numeric = address.find_first_not_of("0123456789.:-") == std::string_view::npos;
-    return is_numeric && !ip_address(address.substr(0, address.find(':')));
-}
-
 PlayerInfo read_player_info(std::string_view cid, const UserInfo& pairs) {
     struct Field {
         std::string_view key;
@@ -112,8 +106,7 @@ std::vector<StatusPlayer> read_status(std::string_view reply) {
         R"(^\s*(\d+)\s+(-?\d+)\s+(\d+|CNCT)\s+(.*?)\s+\d+\s+(\S+)\s+\d+\s+\d+$)");
     std::vector<StatusPlayer> players;
     for (const std::string_view line : lines(reply)) {
-        const auto match = row.match(line);
-        if (match && slot_number((*match)[1]) && !is_damaged_address((*match)[5])) {
+        if (const auto match = row.match(line); match && slot_number((*match)[1])) {
             const Pattern::Match& group = *match;
             players.push_back({.slot = std::string(group[1]),
                                .score = parse_number<std::int32_t>(group[2]).value_or(0),

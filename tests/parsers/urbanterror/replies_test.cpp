@@ -29,20 +29,6 @@ TEST(StatusReply, parses_rows_with_unusual_names) {
     EXPECT_EQ(players[2].score, 0);
 }
 
-TEST(StatusReply, skips_rows_whose_address_is_damaged) {
-    const std::pair<const char*, bool> cases[] = {{"10.0.0.5:27960", true},
-                                                  {"[2001:db8::5]:27960", true},
-                                                  {"loopback", true},
-                                                  {"10.0.10.0.0.6:1", false},
-                                                  {"10.0.07961", false},
-                                                  {"25002", false},
-                                                  {"-1", false}};
-    for (const auto& [address, is_listed] : cases) {
-        const auto players = read_status(fmt::format("  3 0 48 Rico^7 0 {} 1234 25000", address));
-        EXPECT_EQ(players.size(), is_listed ? 1u : 0u) << address;
-    }
-}
-
 TEST(StatusReply, includes_players_who_are_still_loading) {
     const auto players = read_status("  3     0 CNCT Rico^7     50 10.0.0.5:27960  1234 25000");
     ASSERT_EQ(players.size(), 1u);

@@ -7,6 +7,7 @@
 #include "net/listen.h"
 #include "net/websocket_client.h"
 #include "support/certificates.h"
+#include "support/free_port.h"
 #include "support/hosts_file.h"
 #include "support/raw_client.h"
 
@@ -135,7 +136,8 @@ TEST_F(WebSocketTest, the_client_checks_the_issuer_and_the_name_of_the_server) {
 TEST_F(WebSocketTest, reaches_a_server_that_has_an_address_whose_packets_are_dropped) {
     const test::HostsFile hosts("127.0.0.1 localhost\n127.0.0.2 localhost\n");
     if (!hosts.is_in_use()) GTEST_SKIP() << "needs root";
-    server.emplace(ServerOptions{.name = "test", .address = "127.0.0.2:0", .tls = tls},
+    const std::string address = address_text("127.0.0.2", test::free_port());
+    server.emplace(ServerOptions{.name = "test", .address = address, .tls = tls},
                    [this](const Request&) { return upgrade(); });
     const Descriptor full = bind_reuse(address_text("127.0.0.1", server->port()));
     ASSERT_EQ(::listen(full.get(), 0), 0);

@@ -42,7 +42,7 @@ std::string read_fingerprint(const std::filesystem::path& certificate) try {
 // Identifies the bot before the master has given it an id, and after it was paired again.
 Storage::Id local_id(const std::filesystem::path& config_path) {
     net::Sha256 hash;
-    hash.update(std::filesystem::absolute(config_path).string());
+    hash.update(std::filesystem::absolute(config_path).lexically_normal().string());
     return std::stoll(hash.hex_digest().substr(0, 15), nullptr, 16);
 }
 

@@ -98,7 +98,7 @@ protected:
     ScriptedMaster master_;
     const test::Certificates::Pair own_ = master_.certificates.issue("bot");
     test::BotParts parts_;
-    const std::filesystem::path config_path_ = parts_.directory / "bot.toml";
+    std::filesystem::path config_path_ = parts_.directory / "bot.toml";
     update::LiveSettings update_settings_{UpdateSection()};
     std::vector<std::string> said_;
     std::optional<ClientSyncManager> manager_;
@@ -111,6 +111,7 @@ TEST_F(SyncManager, delivers_events_in_order_across_an_outage_and_a_restart) {
 
     script([](State& s) { s.forced_status = {{"events", 503}, {"register", 503}}; });
     say(250);
+    config_path_ = parts_.directory / "./bot.toml";  // the same file
     start();
     EXPECT_EQ(queued(), 250U);
 

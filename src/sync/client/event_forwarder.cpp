@@ -4,6 +4,7 @@
 
 #include "base/critical_section.h"
 #include "base/log.h"
+#include "base/thread.h"
 #include "record/json.h"
 
 namespace qv::sync {
@@ -43,14 +44,15 @@ void EventForwarder::run(const std::stop_token& stop) {
         }
         // With a slow disk the queue may never be empty, so an exit waits only for what is in it.
         if (exit_waits) store_waiting();
-        if (exit_waits || waiting_.size() == 0) critical.reset();
+        if (exit_waits || (refused_.empty() && waiting_.size() == 0)) critical.reset();
     }
     store_waiting();
 }
 
 std::vector<EventPayload> EventForwarder::take(std::size_t limit, std::chrono::nanoseconds wait,
                                                const std::stop_token& stop) {
-    std::vector<EventPayload> events;
+    if (!refused_.empty()) sleep_for(wait, stop);
+    std::vector<EventPayload> events = std::exchange(refused_, {});
     while (events.size() < limit) {
         auto event = waiting_.pop_for(events.empty() ? wait : 0ms, stop);
         if (!event) break;
@@ -105,7 +107,8 @@ void EventForwarder::send(const Connection& connection, std::vector<EventPayload
 }
 
 void EventForwarder::store_waiting() {
-    store(take(waiting_.size(), 0ms, {}));
+    store(take(refused_.size() + waiting_.size(), 0ms, {}));
+    if (!refused_.empty()) log::error("Failed to queue events", {{"lost", refused_.size()}});
 }
 
 void EventForwarder::store(const std::vector<EventPayload>& events,
@@ -113,9 +116,12 @@ void EventForwarder::store(const std::vector<EventPayload>& events,
     drained_connection_ = 0;
     try {
         offline_queue_.enqueue(events);
+        store_failed_ = false;
     } catch (const StorageError& error) {
         if (connection) return forward(*connection, events);
-        log::error("Failed to queue events", {{"lost", events.size()}, {"error", error.what()}});
+        if (!std::exchange(store_failed_, true))
+            log::warn("Failed to queue events, will retry", {{"error", error.what()}});
+        refused_ = events;
     }
 }
 

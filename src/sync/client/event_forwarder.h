@@ -41,10 +41,12 @@ private:
     MasterLink& link_;
     SyncQueue& offline_queue_;
     Queue<EventPayload> waiting_;
+    std::vector<EventPayload> refused_;  // by the database while the master was away
     std::atomic<std::size_t> dropped_ = 0;
     std::uint64_t drained_connection_ = 0;  // serial
     std::size_t drained_rows_ = 0;
     bool drain_failed_ = false;  // and was logged
+    bool store_failed_ = false;  // and was logged
 };
 
 }  // namespace qv::sync

@@ -165,6 +165,20 @@ TEST_F(SyncManager, delivers_each_event_once_although_the_database_refuses_write
     ASSERT_TRUE(eventually([&] { return queued() == 0; }));
     expect_all_lines_once_in_order();
     EXPECT_THAT(log_.text(), Not(HasSubstr("Lost connection")));
+
+    script([](State& s) { s.forced_status["register"] = 503; });
+    start();
+    say(5);
+    ASSERT_TRUE(eventually(
+        [&] { return log_.text().find("Failed to queue events") != std::string::npos; }));
+    say(5);
+    {
+        const ExitLock does_not_wait_for_the_database;
+    }
+    database.run_once("DROP TRIGGER no_INSERT");
+    ASSERT_TRUE(eventually([&] { return queued() == 10; }));
+    script([](State& s) { s.forced_status.clear(); });
+    expect_all_lines_once_in_order();
 }
 
 TEST_F(SyncManager, an_exit_waits_until_the_events_are_stored) {

@@ -1,4 +1,5 @@
 #include <fmt/format.h>
+#include <openssl/crypto.h>
 
 #include <cstdio>
 #include <exception>
@@ -13,6 +14,9 @@
 #include "update/update_loop.h"
 
 int main(int argc, char** argv) try {
+    // A thread may still be connecting to a database server when the process ends, so OpenSSL must
+    // not free its data then.
+    OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
     qv::prepare_standard_streams();
     qv::log::start();
     qv::log::info(fmt::format("Quorvane v{} (build {})", qv::version(), qv::build_hash()));

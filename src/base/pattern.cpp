@@ -91,7 +91,7 @@ struct Pattern::Code {
         std::uint32_t captures = 0;
         pcre2_pattern_info(code, PCRE2_INFO_CAPTURECOUNT, &captures);
         groups = captures + 1;
-        if (text.find('|') != text.npos && matches_at_word()) match_options = PCRE2_NOTEMPTY;
+        if (text.find('|') != text.npos && has_empty_alternative()) match_options = PCRE2_NOTEMPTY;
     }
     ~Code() { pcre2_code_free(code); }
     Code(const Code&) = delete;
@@ -113,13 +113,13 @@ struct Pattern::Code {
         return nullptr;
     }
 
-    // Whether it matches where a word starts. An empty alternative does so whatever the word is,
-    // also in "\b(a|)\b"; "^(?!a)" or "(?=.*x)(?=.*y)" does not.
-    bool matches_at_word() const {
-        constexpr std::string_view text = " \u0298";  // a rare letter
+    // Whether it matches after the last letter of a text. An empty alternative does, also in
+    // "\b(a|)\b"; "^(?!a)" and "(?=.*x)(?=.*y)" do not.
+    bool has_empty_alternative() const {
+        constexpr std::string_view text = "\u0298";  // a rare letter
         MatchState& state = match_state();
-        return pcre2_match(code, as_code_units(text), text.size(), 1, PCRE2_ANCHORED,
-                           state.data(groups), state.context()) >= 0;
+        return pcre2_match(code, as_code_units(text), text.size(), text.size(),
+                           PCRE2_ANCHORED | PCRE2_NOTEOL, state.data(groups), state.context()) >= 0;
     }
 
     pcre2_code* code;

@@ -47,6 +47,8 @@ TEST(Pattern, finds_texts_with_unicode_classes) {
              Case{R"(\A(?!a)|b\z)", "x", true},
              Case{"(?=.*x)(?=.*(y|z))", "yx", true},
              Case{"a|^$", "", true},
+             Case{R"(^(?!.*[a-z])|[^ -~])", "123", true},
+             Case{"[^a-z]|", "x", false},
          }) {
         EXPECT_EQ(Pattern(c.pattern).found_in(c.text), c.found) << c.pattern;
     }

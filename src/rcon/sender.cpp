@@ -136,27 +136,32 @@ void RconSender::send_next() {
         const Delivery delivery = request.is_repeated ? Delivery::answered : Delivery::cancelled;
         return finish(std::move(request), {.delivery = delivery});
     }
+    std::exception_ptr error;
     try {
         Exchange exchange(server_->get(), rcon_packet(password_, request.command), timing_,
                           request.reads_reply);
         next_send_ = Clock::now() + timing_.command_interval;
         in_flight_.push_back({std::move(request), std::move(exchange)});
+        return;
     } catch (const Error&) {
-        finish(std::move(request), {.error = std::current_exception()});
+        error = std::current_exception();
     }
+    finish(std::move(request), {.error = std::move(error)});
 }
 
 // Returns whether the exchange is over; its request has then been finished or queued again.
 bool RconSender::receive(InFlight& sent) {
     auto& [request, exchange] = sent;
+    std::exception_ptr error;
     try {
         if (!exchange.receive()) return false;
         check_password(exchange);
     } catch (const Error&) {
-        finish(std::move(request), {.error = std::current_exception()});
-        return true;
+        error = std::current_exception();
     }
-    if (exchange.answered()) {
+    if (error) {
+        finish(std::move(request), {.error = std::move(error)});
+    } else if (exchange.answered()) {
         finish(std::move(request), {.delivery = Delivery::answered, .reply = exchange.reply()});
     } else if (request.retries-- > 0) {
         request.is_repeated = true;
@@ -171,6 +176,8 @@ bool RconSender::receive(InFlight& sent) {
     return true;
 }
 
+// Called outside `catch`, so that the thread that gets an error is the one that frees it:
+// ThreadSanitizer does not see the reference counter of an exception.
 void RconSender::finish(RconRequest request, RconResult result) {
     request.complete(std::move(result));
     const std::lock_guard lock(mutex_);

@@ -54,7 +54,7 @@ ActionResult run(const UpdateClient& action, const ActionContext&) {
     return {fmt::format("Update for client {} queued (stub)", action.slug)};
 }
 
-// Another bot that uses the game server, such as the same one installed again under a new name.
+// Another bot that may use the game server, such as the same one installed again under a new name.
 std::optional<std::string> other_bot_of_game(const std::string& slug,
                                              const ActionContext& context) {
     for (const std::string& other : context.clients.list_installed_slugs()) {
@@ -83,7 +83,8 @@ ActionResult run(const UninstallClient& action, const ActionContext& context) {
 
     const bool ok = all_ok(client_steps) && all_ok(game_steps);
     const std::string done =
-        other ? fmt::format("uninstalled; its game server was kept, because '{}' uses it", *other)
+        other
+            ? fmt::format("uninstalled; its game server was kept, because '{}' may use it", *other)
         : action.remove_data ? "fully uninstalled (unit + drop-in + data + game server)"
                              : "uninstalled (unit + drop-in + game server); its database was kept";
     const std::string message = fmt::format(

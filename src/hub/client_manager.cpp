@@ -120,7 +120,7 @@ bool ClientManager::names_file_in(std::string_view slug, const fs::path& directo
         return gamefiles::is_within(server.game_log.value_or(""), directory) ||
                gamefiles::is_within(server.server_cfg_path.value_or(""), directory);
     } catch (const Error&) {
-        return false;
+        return path_exists(path);
     }
 }
 

@@ -351,12 +351,16 @@ TEST_F(HubActions, keeps_the_game_server_of_an_uninstalled_bot_while_another_use
     succeed(InstallClient{"beta", "Beta"});
     const auto config = root / "clients/beta/qv.toml";
     const std::string log = (root / "games/alpha/q3ut4/games.log").string();
-    replace_file(config, replace_all(read_file(config), "game_log = \"\"",
-                                     fmt::format("game_log = \"{}\"", log)));
+    const std::string text =
+        replace_all(read_file(config), "game_log = \"\"", fmt::format("game_log = \"{}\"", log));
 
-    EXPECT_THAT(perform(UninstallClient{"alpha", true}).message, HasSubstr("'beta' uses it"));
-    EXPECT_TRUE(systemd.is_active("urt@alpha.service"));
-    EXPECT_TRUE(path_exists(log));
+    for (const std::string& using_game : {text, text + "mistake"}) {
+        replace_file(config, using_game);
+        EXPECT_THAT(perform(UninstallClient{"alpha", true}).message,
+                    HasSubstr("'beta' may use it"));
+        EXPECT_TRUE(systemd.is_active("urt@alpha.service"));
+        EXPECT_TRUE(path_exists(log));
+    }
 }
 
 TEST_F(HubActions, a_failed_repetition_changes_neither_the_bot_nor_its_game_server) {

@@ -281,3 +281,18 @@ test('a failure is shown even if its dialog was closed in the meantime', async (
   await (await held).abort();
   await see(page, 'Slow: the kick was not confirmed.');
 });
+
+test('an answer does not close a dialog that was opened since', async (t) => {
+  const page = await fixture.open(t, '/live');
+  const held = new Promise((resolve) => page.route('**/map', resolve));
+  await button(page, 'Change map').click();
+  await field(dialog(page), 'Map').fill('ut4_casa');
+  await button(dialog(page), 'Change map').click();
+  const request = await held;
+  await button(dialog(page), 'Close').click();
+  await button(page, 'Change map').click();
+  await field(dialog(page), 'Map').fill('ut4_abbey');
+  await request.continue();
+  await see(page, 'The change to ut4_casa was sent.');
+  assert.equal(await field(dialog(page), 'Map').inputValue(), 'ut4_abbey');
+});

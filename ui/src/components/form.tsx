@@ -145,9 +145,11 @@ export function FormDialog<Values extends FieldValues, Result>(
 ) {
   const { title, wide, onClose, onDone, ...form } = props;
   const [isDirty, setIsDirty] = useState(false);
+  const isOpen = useRef(true);
+  useEffect(() => () => void (isOpen.current = false), []);
   const cancel = () => (!isDirty || confirm(discardQuestion)) && onClose();
   const done = (result: Result) => {
-    onClose();
+    if (isOpen.current) onClose(); // or else it would close a dialog that was opened since
     onDone?.(result);
   };
   return (

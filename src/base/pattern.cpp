@@ -7,6 +7,7 @@
 
 #include "base/error.h"
 #include "base/log.h"
+#include "base/text.h"
 
 namespace qv {
 namespace {
@@ -76,6 +77,17 @@ Pattern::Match groups_at(std::string_view text, const PCRE2_SIZE* offsets, std::
     return match;
 }
 
+// As in "a|b|" or "(a|)", also after the "(?i)" that plugins put before an entry.
+bool has_empty_alternative(std::string_view text) {
+    const std::string group = "(" + replace_all(text, "(?i)", "") + ")";
+    for (std::size_t i = 0; i < group.size(); ++i) {
+        const std::string_view pair = std::string_view(group).substr(i, 2);
+        if (pair == "(|" || pair == "||" || pair == "|)") return true;
+        if (pair.front() == '\\') ++i;  // the next character is literal
+    }
+    return false;
+}
+
 }  // namespace
 
 struct Pattern::Code {
@@ -91,7 +103,7 @@ struct Pattern::Code {
         std::uint32_t captures = 0;
         pcre2_pattern_info(code, PCRE2_INFO_CAPTURECOUNT, &captures);
         groups = captures + 1;
-        if (text.find('|') != text.npos && has_empty_alternative()) match_options = PCRE2_NOTEMPTY;
+        if (has_empty_alternative(text)) match_options = PCRE2_NOTEMPTY;
     }
     ~Code() { pcre2_code_free(code); }
     Code(const Code&) = delete;
@@ -111,15 +123,6 @@ struct Pattern::Code {
                       {{"pattern", pattern}, {"error", error_message(result)}});
         }
         return nullptr;
-    }
-
-    // Whether it matches after the last letter of a text. An empty alternative does, also in
-    // "\b(a|)\b"; "^(?!a)" and "(?=.*x)(?=.*y)" do not.
-    bool has_empty_alternative() const {
-        constexpr std::string_view text = "\u0298";  // a rare letter
-        MatchState& state = match_state();
-        return pcre2_match(code, as_code_units(text), text.size(), text.size(),
-                           PCRE2_ANCHORED | PCRE2_NOTEOL, state.data(groups), state.context()) >= 0;
     }
 
     pcre2_code* code;

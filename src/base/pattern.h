@@ -11,8 +11,8 @@ namespace qv {
 
 // A compiled Perl-style regular expression with Unicode classes; thread-safe. Patterns come from
 // administrators and input from players, so matching is bounded: at the limit the input counts as
-// not matching and a warning is logged. Invalid UTF-8 never matches. An empty alternative, as in
-// "a|b|", is ignored, because it would match every text. One bound to "^" or "$" is not.
+// not matching and a warning is logged. Invalid UTF-8 never matches. A pattern with an empty
+// alternative, as in "a|b|", must match a character: it would match every text otherwise.
 class Pattern {
 public:
     enum class Case { sensitive, ignored };

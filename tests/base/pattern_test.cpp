@@ -49,6 +49,12 @@ TEST(Pattern, finds_texts_with_unicode_classes) {
              Case{"a|^$", "", true},
              Case{R"(^(?!.*[a-z])|[^ -~])", "123", true},
              Case{"[^a-z]|", "x", false},
+             Case{"(?i)|a", "x", false},
+             Case{"^(a|b|)", "x", false},
+             Case{"(a||b)$", "x", false},
+             Case{R"((?<=^|\s)(a|))", "x", false},
+             Case{R"(^(?!\|A\|))", "x", true},
+             Case{R"((?<!a|b)\z)", "x", true},
          }) {
         EXPECT_EQ(Pattern(c.pattern).found_in(c.text), c.found) << c.pattern;
     }

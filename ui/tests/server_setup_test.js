@@ -29,6 +29,18 @@ test('a new bot is connected to an existing game server, keeping its plugin sett
   await button(page, 'Fill in from a server.cfg').click();
   await button(page, `Use ${cfgPath}`).waitFor();
   await checkAppearance(page, 'server import');
+
+  // The answer arrives after the user has closed the dialog.
+  const held = new Promise((resolve) => page.route('**/parse-config', resolve));
+  await button(page, `Use ${otherPath}`).click();
+  const request = await held;
+  await button(dialog(page), 'Close').click();
+  const reloaded = page.waitForRequest(`**/servers/${bot.id}/config`);
+  await request.continue();
+  await reloaded;
+  assert.equal(await field(page, 'server.cfg').inputValue(), '');
+  await page.unroute('**/parse-config');
+  await button(page, 'Fill in from a server.cfg').click();
   const useFile = async (path) => {
     await button(page, `Use ${path}`).click();
     await dialog(page).waitFor({ state: 'detached' });

@@ -1,4 +1,4 @@
-import { type RefObject, useRef, useState } from 'react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import { useFormContext } from 'react-hook-form';
 
 import { api, botData } from '../../api/client';
@@ -145,6 +145,8 @@ interface ImportProps extends ServerProps {
 // Lists the configuration files on the bot's host and copies one's settings into the form.
 function ImportDialog({ server, importedPath, onClose }: ImportProps) {
   const form = useFormContext();
+  const isOpen = useRef(true);
+  useEffect(() => () => void (isOpen.current = false), []);
   const base = `/servers/${server.id}`;
   const config = useGet<StoredConfig>(`${base}/config`).data?.config ?? null;
   const scan = useApiQuery([base, 'scan-configs'], () =>
@@ -155,6 +157,7 @@ function ImportDialog({ server, importedPath, onClose }: ImportProps) {
     const { settings } = await botData<{ settings: BotConfig }>(
       api.post(`${base}/parse-config`, { path }),
     );
+    if (!isOpen.current) return; // the user may have entered other settings since
     const { address, port, rcon_password, game_log } = settings;
     const found = { address, port, rcon_password, game_log, server_cfg_path: path };
     // With the port or log of another game server, the bot would act on the wrong players.

@@ -17,6 +17,8 @@ test('a member of an assigned group can use admin commands on that server', asyn
   await fill(page, { Name: 'Staff', Description: 'Trusted everywhere' });
   await button(page, 'Create group').click();
   await button(page, 'Add member').click();
+  // Choosing sends no request, because a late answer would replace the next choice.
+  await page.route('**/players/*', (route) => route.abort());
   await field(page, 'Find a player').fill('camp');
   await dialog(page)
     .getByRole('button', { name: /Camper/ })

@@ -1,11 +1,10 @@
 import { useState } from 'react';
 import { useFormContext } from 'react-hook-form';
 
-import { api, errorMessage } from '../../api/client';
+import { api } from '../../api/client';
 import { usePlayerGroups } from '../../api/fleet';
 import { bitsOfLevel } from '../../api/levels';
 import { useGet, useGroups } from '../../api/queries';
-import type { PlayerDetail } from '../../api/types';
 import { Button } from '../../components/button';
 import { ConfirmButton } from '../../components/confirm';
 import { Field, SelectField, TextField } from '../../components/fields';
@@ -16,7 +15,6 @@ import { Level } from '../../components/level';
 import { Panel } from '../../components/page';
 import { Query } from '../../components/states';
 import { Table } from '../../components/table';
-import { toast } from '../../components/toast';
 
 export interface PlayerIdentity {
   client_guid: string;
@@ -116,6 +114,7 @@ function MemberFields() {
 
 interface Match {
   id: number;
+  guid: string;
   name: string;
   time_add: string;
 }
@@ -130,15 +129,11 @@ function PlayerSearch() {
     { search: text, limit: 6 },
     { enabled: isSearching, keepPrevious: true },
   );
-  const choose = ({ client }: PlayerDetail) => {
-    form.setValue('client_guid', client.guid, { shouldDirty: true });
-    setText(withoutColors(client.name));
+  const choose = ({ guid, name }: Match) => {
+    form.setValue('client_guid', guid, { shouldDirty: true });
+    setText(withoutColors(name));
     setIsSearching(false);
   };
-  const load = (id: number) =>
-    api
-      .get<PlayerDetail>(`/players/${id}`)
-      .then(choose, (error) => toast(errorMessage(error), 'danger'));
 
   return (
     <>
@@ -162,14 +157,14 @@ function PlayerSearch() {
           {({ clients }) => (
             <ul className="file-list">
               {clients.length === 0 && <li className="quiet">Nobody has that name.</li>}
-              {clients.map(({ id, name, time_add }) => (
-                <li key={id}>
-                  <button type="button" onClick={() => load(id)}>
+              {clients.map((match) => (
+                <li key={match.id}>
+                  <button type="button" onClick={() => choose(match)}>
                     <span>
-                      <PlayerName name={name} />
+                      <PlayerName name={match.name} />
                     </span>
                     <small className="quiet">
-                      first seen <Time value={time_add} relative />
+                      first seen <Time value={match.time_add} relative />
                     </small>
                   </button>
                 </li>

@@ -10,10 +10,18 @@ import { eventually } from './wait.js';
 
 export const admin = { username: 'admin', password: 'admin-password' };
 
+let lastPort = 27_000 + 50 * (process.pid % 100);
+
+// Below the range from which the kernel picks ports, so that no connection takes it before its
+// server starts.
 export async function freePort() {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address();
+  const port = ++lastPort;
+  const server = createServer().listen(port, '127.0.0.1');
+  try {
+    await once(server, 'listening');
+  } catch {
+    return freePort();
+  }
   await new Promise((resolve) => server.close(resolve));
   return port;
 }

@@ -7,6 +7,7 @@ import { refreshQueries } from '../api/queries';
 import { useActionError } from './action_error';
 import { Button, type ButtonProps, type SuccessMessage, reportSuccess } from './button';
 import { Dialog } from './dialog';
+import { useIsMounted } from './is_mounted';
 import { Notice } from './states';
 import { toast } from './toast';
 import { discardQuestion, useUnsavedChanges } from './unsaved_changes';
@@ -145,11 +146,10 @@ export function FormDialog<Values extends FieldValues, Result>(
 ) {
   const { title, wide, onClose, onDone, ...form } = props;
   const [isDirty, setIsDirty] = useState(false);
-  const isOpen = useRef(true);
-  useEffect(() => () => void (isOpen.current = false), []);
+  const isMounted = useIsMounted();
   const cancel = () => (!isDirty || confirm(discardQuestion)) && onClose();
   const done = (result: Result) => {
-    if (isOpen.current) onClose(); // or else it would close a dialog that was opened since
+    if (isMounted.current) onClose(); // or else it would close a dialog that was opened since
     onDone?.(result);
   };
   return (

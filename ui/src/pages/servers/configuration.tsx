@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type RefObject, useRef, useState } from 'react';
 import { useFormContext } from 'react-hook-form';
 
 import { api, botData } from '../../api/client';
@@ -8,6 +8,7 @@ import { ActionButton, Button } from '../../components/button';
 import { Dialog } from '../../components/dialog';
 import { FieldGroup, SelectField, TextField } from '../../components/fields';
 import { Form } from '../../components/form';
+import { useIsMounted } from '../../components/is_mounted';
 import { Panel } from '../../components/page';
 import { Notice, Query } from '../../components/states';
 import { Table } from '../../components/table';
@@ -145,8 +146,7 @@ interface ImportProps extends ServerProps {
 // Lists the configuration files on the bot's host and copies one's settings into the form.
 function ImportDialog({ server, importedPath, onClose }: ImportProps) {
   const form = useFormContext();
-  const isOpen = useRef(true);
-  useEffect(() => () => void (isOpen.current = false), []);
+  const isMounted = useIsMounted();
   const base = `/servers/${server.id}`;
   const config = useGet<StoredConfig>(`${base}/config`).data?.config ?? null;
   const scan = useApiQuery([base, 'scan-configs'], () =>
@@ -157,7 +157,7 @@ function ImportDialog({ server, importedPath, onClose }: ImportProps) {
     const { settings } = await botData<{ settings: BotConfig }>(
       api.post(`${base}/parse-config`, { path }),
     );
-    if (!isOpen.current) return; // the user may have entered other settings since
+    if (!isMounted.current) return; // the user may have entered other settings since
     const { address, port, rcon_password, game_log } = settings;
     const found = { address, port, rcon_password, game_log, server_cfg_path: path };
     // With the port or log of another game server, the bot would act on the wrong players.

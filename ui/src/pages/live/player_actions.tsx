@@ -9,6 +9,7 @@ import { ConfirmButton } from '../../components/confirm';
 import { Dialog } from '../../components/dialog';
 import { Field } from '../../components/fields';
 import { PlayerName, withoutColors } from '../../components/game_text';
+import { useIsMounted } from '../../components/is_mounted';
 import { Notice } from '../../components/states';
 import { toast } from '../../components/toast';
 
@@ -56,6 +57,7 @@ export function PlayerActionsDialog({ player, hasLeft, onClose }: Props) {
   const [message, setMessage] = useState('');
   const [running, setRunning] = useState<string[]>([]);
   const [error, setError] = useActionError();
+  const isMounted = useIsMounted();
   const failures = useRef<string[]>([]); // since the latest click
   const { cid } = player;
   const reason = reasonText.trim() || undefined;
@@ -74,7 +76,8 @@ export function PlayerActionsDialog({ player, hasLeft, onClose }: Props) {
           ? `${name} was ${outcome}.${absence}`
           : `${name}: the ${noun} was sent${isManaged ? ' to the bot' : ''}.`,
       );
-      if (failures.current.length === 0) onClose();
+      // An answer can arrive after the dialog of the next player has been opened.
+      if (isMounted.current && failures.current.length === 0) onClose();
     } catch (failure) {
       // A standalone bot's own error states the outcome, which may be that the ban is in force.
       const isKnown = !isManaged && failure instanceof ApiError && failure.status === 500;

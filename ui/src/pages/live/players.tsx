@@ -82,8 +82,7 @@ export function Players({ state, hasFailed }: { state?: LiveState; hasFailed: bo
         <PlayerActionsDialog
           player={selected}
           hasLeft={hasLeft}
-          // An answer can arrive after the dialog of the next player has been opened.
-          onClose={() => setSelected((current) => (current === selected ? null : current))}
+          onClose={() => setSelected(null)}
         />
       )}
     </Panel>

@@ -37,7 +37,7 @@ std::optional<PlayerInfo> query_row(const BotContext& bot, const StatusPlayer& r
     if (!slots.allows_dumpuser(known)) {
         // The name of another player can forge a row, even before the real one.
         const bool is_corrected_by_log =
-            known.guid.empty() && guid && (known.guid != guid || known.ip != ip);
+            known.guid.empty() && guid && (!guid->empty() || known.ip != ip);
         if (known.serial == 0 || is_corrected_by_log || !slots.still_holds(known)) {
             const bool is_valid = guid || (ip && !listed.name.empty());
             return is_valid ? std::optional(listed) : std::nullopt;

@@ -31,8 +31,8 @@ public:
     std::vector<sync::HubClientStatus> list_client_statuses() const;
     // From the bot's configuration file; nullopt when that does not load.
     std::optional<std::string> server_name(std::string_view slug) const;
-    // Whether the bot's game log or server.cfg may lie there. True when its configuration file does
-    // not load.
+    // Whether the bot's game log or server.cfg may lie there. True when its configuration file
+    // exists but does not load.
     bool names_file_in(std::string_view slug, const std::filesystem::path& directory) const;
     // Of the bot's certificate file; nullopt when that does not load.
     std::optional<std::string> cert_fingerprint(std::string_view slug) const;

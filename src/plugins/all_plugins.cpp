@@ -60,6 +60,7 @@ void check_settings(const std::string& plugin, const Json& values) {
 
 std::vector<std::unique_ptr<BuiltInPlugin>> make_plugins() {
     const auto commands = std::make_shared<CommandState>();
+    auto nicknames = std::make_unique<NickregPlugin>();
     std::vector<std::unique_ptr<BuiltInPlugin>> plugins;
     plugins.push_back(std::make_unique<AdminPlugin>(commands));
     plugins.push_back(std::make_unique<PowerAdminUrtPlugin>(commands));
@@ -74,7 +75,7 @@ std::vector<std::unique_ptr<BuiltInPlugin>> make_plugins() {
     plugins.push_back(std::make_unique<CountryFilterPlugin>());
     plugins.push_back(std::make_unique<StatsPlugin>());
     plugins.push_back(std::make_unique<XlrstatsPlugin>());
-    plugins.push_back(std::make_unique<NameCheckerPlugin>());
+    plugins.push_back(std::make_unique<NameCheckerPlugin>(*nicknames));
     plugins.push_back(std::make_unique<SpecCheckerPlugin>());
     plugins.push_back(std::make_unique<HeadshotCounterPlugin>());
     plugins.push_back(std::make_unique<AdvPlugin>());
@@ -88,7 +89,7 @@ std::vector<std::unique_ptr<BuiltInPlugin>> make_plugins() {
     plugins.push_back(std::make_unique<LoginPlugin>());
     plugins.push_back(std::make_unique<MakeroomPlugin>());
     plugins.push_back(std::make_unique<MapconfigPlugin>());
-    plugins.push_back(std::make_unique<NickregPlugin>());
+    plugins.push_back(std::move(nicknames));
     plugins.push_back(std::make_unique<SchedulerPlugin>());
     plugins.push_back(std::make_unique<SpawnkillPlugin>());
     plugins.push_back(std::make_unique<SpreePlugin>());

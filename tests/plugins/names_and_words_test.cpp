@@ -269,6 +269,19 @@ TEST(Nicknames, belong_to_their_owner) {
     strict.join(3, "Rico");
     EXPECT_THAT(strict.join(4, {.name = "Rico", .guid = "GUID-impostor"}),
                 ElementsAre("clientkick 4"));
+    strict.clients.connect("5", Client("GUID-Rico", "Rico"));  // the store does not answer
+    EXPECT_THAT(strict.happen(strict.events.make("EVT_CLIENT_AUTH", Empty{}, 5)), IsEmpty());
+
+    BotGame unique{{entry(true), {.name = "namechecker"}}};
+    unique.join(3, "Rico");
+    unique.leave(3);
+    unique.join(4, "Troll");
+    EXPECT_THAT(rename(unique, 4, "Rico"), IsEmpty());
+    unique.clients.connect("3", Client("GUID-Rico", "Rico"));
+    EXPECT_THAT(unique.happen(unique.events.make("EVT_CLIENT_AUTH", Empty{}, 3)), IsEmpty());
+    EXPECT_THAT(unique.join(3, "Rico"), Contains("clientkick 4"));
+    EXPECT_THAT(unique.join(5, {.name = "Rico", .guid = "GUID-admin"}, level::owner),
+                Contains("clientkick 5"));
 }
 
 }  // namespace

@@ -34,13 +34,14 @@ bool outranks(const Client& player, const Client& other) {
 
 }  // namespace
 
-NameCheckerPlugin::NameCheckerPlugin()
+NameCheckerPlugin::NameCheckerPlugin(const NickregPlugin& nicknames)
     : PluginWith("Name checker",
                  {.name = "namechecker",
                   .description = "Monitors and enforces player name policies (duplicates, "
                                  "forbidden names, name change limits)",
                   .games = {"iourt43"},
-                  .after_plugins = {"admin"}}) {
+                  .after_plugins = {"admin"}}),
+      nicknames_(nicknames) {
     on({"EVT_CLIENT_AUTH"}, &NameCheckerPlugin::check_joined);
     on({"EVT_CLIENT_NAME_CHANGE"}, &NameCheckerPlugin::check_new_name);
     settings_loaded();
@@ -89,9 +90,12 @@ bool NameCheckerPlugin::kick_for_name(const BotContext& bot, const Client& playe
         return true;
     }
     if (!settings().check_duplicates) return false;
+    const auto owner = nicknames_.owner_of(name);
+    if (owner && player.id <= 0 && !player.guid.empty()) return false;  // until the store answers
     for (const Client& other : bot.clients.get_all()) {
         if (!have_same_name(player, name, other) || kicked_.find(visit_of(other))) continue;
-        const bool keeps_name = outranks(player, other);
+        const bool keeps_name =
+            owner == player.id || (owner != other.id && outranks(player, other));
         kick_for("Duplicate player name", keeps_name ? other : player);
         if (!keeps_name) return true;
     }

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/pattern.h"
+#include "plugins/nickreg/nickreg_plugin.h"
 #include "plugins/support/built_in_plugin.h"
 #include "plugins/support/per_player.h"
 
@@ -45,7 +46,8 @@ struct NameCheckerSettings {
 // Enforces name rules: no placeholder names, no duplicates, and a limit on renaming.
 class NameCheckerPlugin : public PluginWith<NameCheckerSettings> {
 public:
-    NameCheckerPlugin();
+    // `nicknames` must outlive the last event.
+    explicit NameCheckerPlugin(const NickregPlugin& nicknames);
     void on_startup() override;
 
 private:
@@ -54,11 +56,12 @@ private:
     void check_new_name(const Event& event, const BotContext& bot);
 
     // Kicks the player for a forbidden name. Of two players with the same name it kicks the one who
-    // took it last, unless they are an admin above the other. Returns whether `player` was kicked.
+    // took it last, unless they own it or are a higher admin. Returns whether `player` was kicked.
     bool kick_for_name(const BotContext& bot, const Client& player, std::string_view name);
     bool changes_too_often(const Client& player, std::int64_t now);
     void kick(const BotContext& bot, const Client& player, std::string_view reason);
 
+    const NickregPlugin& nicknames_;
     std::vector<Pattern> forbidden_;
     PerPlayer<std::deque<std::int64_t>> change_times_;  // UNIX seconds, oldest first
     PerPlayer<bool> kicked_;                            // a kicked player can take a while to leave

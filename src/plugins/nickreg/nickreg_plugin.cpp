@@ -44,12 +44,18 @@ void NickregPlugin::on_startup() {
     log::info("NickReg plugin started");
 }
 
+std::optional<std::int64_t> NickregPlugin::owner_of(std::string_view name) const {
+    const auto owner = owners_.find(nickname_key(name));
+    return is_enabled() && owner != owners_.end() ? std::optional(owner->second) : std::nullopt;
+}
+
 void NickregPlugin::check(const Event& event, const BotContext& bot) {
     const auto player = identified_player(event, bot);
     if (!player) return;
-    const auto owner = owners_.find(nickname_key(player->name));
-    if (owner == owners_.end()) return;
-    if (owner->second == player->id) {
+    if (player->id <= 0 && !player->guid.empty()) return;  // checked once the store answers
+    const auto owner = owner_of(player->name);
+    if (!owner) return;
+    if (owner == player->id) {
         log::info("Registered nickname owner authenticated",
                   {{"client", *player->cid}, {"name", player->name}});
         return;

@@ -2,7 +2,9 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
+#include <string_view>
 
 #include "plugins/support/built_in_plugin.h"
 
@@ -28,6 +30,8 @@ class NickregPlugin : public PluginWith<NickregSettings> {
 public:
     NickregPlugin();
     void on_startup() override;
+    // The database id of the player who owns the nickname. Nothing while the plugin is disabled.
+    std::optional<std::int64_t> owner_of(std::string_view name) const;
 
 private:
     void settings_loaded() override;

@@ -237,11 +237,11 @@ BanResult BotContext::temp_ban(const Client& player, std::string_view reason, st
 
 Delivery BotContext::mute(const Client& player, std::uint32_t seconds) const {
     return send_to_slot(*this, player, fmt::format("mute {} {}", cid_of(player), seconds),
-                        Priority::penalty);
+                        Priority::mute);
 }
 
 Delivery BotContext::unmute(const Client& player) const {
-    return send_to_slot(*this, player, "unmute " + cid_of(player), Priority::penalty);
+    return send_to_slot(*this, player, "unmute " + cid_of(player), Priority::mute);
 }
 
 void BotContext::set_cvar(std::string_view name, std::string_view value) const {

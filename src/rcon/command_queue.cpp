@@ -12,7 +12,7 @@ Priority priority_of(const RconRequest& request) {
 }
 
 bool is_droppable(const RconRequest& request) {
-    return !request.options.wait && priority_of(request) != Priority::penalty;
+    return !request.options.wait && priority_of(request) < Priority::mute;
 }
 
 }  // namespace

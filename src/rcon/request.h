@@ -17,6 +17,7 @@ enum class Priority : std::uint8_t {
     announcement,  // also replies to players who are not admins
     normal,        // map settings and other console commands of plugins
     interactive,   // someone is waiting: an admin, a web request, the event thread
+    mute,          // "!muteall" sends one for each player, which must not delay a kick
     penalty,
 };
 
@@ -32,7 +33,7 @@ enum class Delivery : std::uint8_t {
 struct SendOptions {
     Priority priority = Priority::interactive;
     // False: the call returns at once, errors are only logged, and a full queue may drop the
-    // command unless it is a penalty.
+    // command unless it is a mute or a penalty.
     bool wait = true;
     // Commands of one batch keep their order: a command raises the earlier ones to its own
     // priority. 0 is no batch.

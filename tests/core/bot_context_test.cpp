@@ -107,6 +107,7 @@ TEST_F(Actions, recheck_the_slot_and_discard_messages_while_commands_wait) {
     bot.queued(Priority::announcement).message("3", "welcome");
     bot.queued(Priority::announcement).message("4", "welcome");
     bot.queued(Priority::announcement).kick("4", "");
+    bot.queued(Priority::announcement).mute(bot.player_in_slot("5"), 60);
     const BotContext plugin = bot.queued(Priority::announcement);
     plugin.message("3", "the reason");
     plugin.kick("3", "");
@@ -114,7 +115,8 @@ TEST_F(Actions, recheck_the_slot_and_discard_messages_while_commands_wait) {
     gate.push(true);
 
     ASSERT_TRUE(rcon.flush(Priority::poll, 30s));
-    EXPECT_THAT(server.commands(), ElementsAre("say first", "tell 3 the reason", "clientkick 3"));
+    EXPECT_THAT(server.commands(),
+                ElementsAre("say first", "tell 3 the reason", "clientkick 3", "mute 5 60"));
 }
 
 TEST_F(Actions, report_a_stored_ban_although_the_kick_fails) {

@@ -131,11 +131,16 @@ bool load_players(const BotContext& bot) {
 }
 
 void load_teams(const BotContext& bot) {
+    const std::vector<Client> known = bot.clients.get_all();
     try {
         const RconReply reply = bot.rcon.send("players", bot.send_options);
         if (!reply.answered) return;
-        for (const PlayerTeam& player : read_player_teams(reply.text)) {
-            bot.clients.update(player.slot, [&](Client& found) { found.team = player.team; });
+        for (const PlayerTeam& listed : read_player_teams(reply.text)) {
+            bot.clients.update(listed.slot, [&](Client& live) {
+                // The log may have reported another player or a newer team since the query.
+                const auto before = std::ranges::find(known, live.serial, &Client::serial);
+                if (before != known.end() && before->team == live.team) live.team = listed.team;
+            });
         }
     } catch (const std::exception&) {
         // Repeated at the next poll, or reported by the log when the team changes.

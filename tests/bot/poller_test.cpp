@@ -195,6 +195,22 @@ TEST_F(Polling, keeps_whoever_takes_a_slot_while_a_reply_is_awaited) {
     }
 }
 
+TEST_F(Polling, keeps_a_team_that_the_log_reports_while_the_list_is_awaited) {
+    server.join(3, {.name = "Ben", .guid = "BEN", .team = Team::Spectator});
+    clients.connect("3", Client("BEN", "Ben"));
+    const StatusPlayer ben{.slot = "3", .name = "Ben", .address = "10.0.0.4:27960"};
+    update_players(bot, {ben}, {});
+    EXPECT_EQ(clients.get_by_cid("3").value().team, Team::Spectator);
+    server.ignore("players", 1);
+    std::jthread log([this] {
+        server.wait_for("players");  // from the update above
+        server.wait_for("players");
+        clients.update("3", [](Client& player) { player.team = Team::Red; });
+    });
+    update_players(bot, {ben}, {});
+    EXPECT_EQ(clients.get_by_cid("3").value().team, Team::Red);
+}
+
 TEST_F(Polling, warns_when_the_log_does_not_show_the_players) {
     const log::Capture log;
     const auto warns = [&] { return log.text().find("game_log") != std::string::npos; };

@@ -134,7 +134,9 @@ void add_player(const BotContext& bot, const std::string& cid, Client player) {
                                 (previous->guid == player.guid ||
                                  (previous->guid.empty() && previous->address == player.address));
     const auto refresh = [&](Client& live) {
-        refresh_record(live, player);
+        // If the store did not answer this time, its earlier record still holds.
+        if (player.id > 0 || live.id <= 0) refresh_record(live, player);
+        live.log_position = std::max(live.log_position, player.log_position);
         live.awaits_reconnect = false;
     };
     // The update fails when the poller has just removed the player as lost in a server crash.

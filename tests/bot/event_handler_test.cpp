@@ -118,10 +118,15 @@ TEST_F(EventHandling, stores_no_second_row_when_the_first_cannot_be_read) {
     server.join(3, {.guid = "GUID1"});
     handle("EVT_CLIENT_CONNECT");
     const auto id = clients.get_by_cid("3")->id;
-    handle("EVT_CLIENT_DISCONNECT");
-    take_seen();
+    storage->set_client_group_bits(id, 8);
+    handle("EVT_CLIENT_CONNECT");
 
     run_sql("ALTER TABLE clients RENAME TO away");
+    handle("EVT_CLIENT_CONNECT");  // the map has changed
+    EXPECT_EQ(clients.get_by_cid("3")->id, id);
+    EXPECT_EQ(clients.get_by_cid("3")->group_bits, 8U);
+    handle("EVT_CLIENT_DISCONNECT");
+    take_seen();
     handle("EVT_CLIENT_CONNECT");
     run_sql("ALTER TABLE away RENAME TO clients");
     EXPECT_THAT(take_seen(), ElementsAre("EVT_CLIENT_AUTH", "EVT_CLIENT_CONNECT"));

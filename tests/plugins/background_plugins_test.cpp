@@ -23,6 +23,8 @@
 #include "plugins/bot_game.h"
 #include "plugins/chatlogger/chat_writer.h"
 #include "plugins/mapconfig/apply_config.h"
+#include "storage/create_storage.h"
+#include "storage/sqlite/connection.h"
 #include "support/eventually.h"
 #include "support/temp_dir.h"
 
@@ -416,7 +418,7 @@ TEST_F(MapRestart, needs_a_known_change_of_the_game_type) {
     store("ut4_same", "4");
     load("ut4_same");
     store("ut4_swim", "3");
-    game.server.ignore("g_gametype", 2);  // the query and its retry
+    game.server.ignore("g_gametype", 12);  // the queries and their retries
     load("ut4_swim");
     EXPECT_EQ(restarts(), 0u);
 }
@@ -425,7 +427,7 @@ TEST_F(MapRestart, ends_a_type_that_was_set_after_an_unanswered_first_question) 
     store("ut4_swim", "3");
     store("ut4_moon", "4");
     store("ut4_casa", "");
-    game.server.ignore("g_gametype", 2);  // the query and its retry
+    game.server.ignore("g_gametype", 12);  // the queries and their retries
     load("ut4_swim");
     load("ut4_moon");
     ASSERT_TRUE(game.server.wait_for("map_restart 0"));
@@ -438,6 +440,23 @@ TEST_F(MapRestart, is_not_caused_by_a_map_that_has_been_replaced) {
     game.server.change_map("ut4_swim");
     EXPECT_EQ(restarts(), 0u);
     EXPECT_THAT(game.server.commands("g_gametype "), testing::IsEmpty());
+}
+
+TEST(Mapconfig, reaches_a_server_that_hangs_for_a_moment) {
+    BotGame game;
+    game.server.set_cvar("g_gametype", "3");
+    MapConfig config;
+    config.supported_gametypes = "3,7";
+    config.default_gametype = "7";
+    config.timelimit = 15;
+    config.custom_commands = "exec night.cfg";
+    game.server.ignore("g_gametype", 3);  // the query, its retry and the next query
+    game.server.ignore("timelimit", 1);
+    game.server.ignore("exec");
+    mapconfig::apply_config(game.bot, config, {});
+    EXPECT_EQ(game.server.commands("g_gametype ").size(), 0u) << "the running one is supported";
+    EXPECT_EQ(game.server.cvar("timelimit"), "15");
+    EXPECT_EQ(game.server.commands("exec").size(), 1u) << "may do something else each time";
 }
 
 TEST(Mapconfig, changes_the_game_type_only_when_needed) {
@@ -561,6 +580,30 @@ TEST(ChatWriter, stores_a_burst_in_order_and_loses_only_a_refused_line) {
     std::ranges::reverse(stored);
     EXPECT_EQ(stored, expected);
     EXPECT_THAT(log.text(), HasSubstr("Failed to persist chat message to DB"));
+}
+
+TEST(ChatWriter, keeps_the_lines_until_the_store_accepts_them) {
+    const test::TempDir directory;
+    const std::string file = directory / "bot.db";
+    const log::Capture log;
+    const auto store = create_storage("sqlite://" + file);
+    ChatMessage message;
+    message.client_id = store->save_client(Client("GUID", "Rico"));
+    sql::SqliteConnection database(file);
+    database.run_once(
+        "CREATE TRIGGER full BEFORE INSERT ON chat_messages "
+        "BEGIN SELECT RAISE(ROLLBACK, 'full'); END");
+    const auto stored = [&] { return store->get_chat_messages(200, {}).size(); };
+    {
+        ChatWriter writer(*store);
+        for (int i = 0; i < 100; ++i) writer.write({message, 1, directory.path()});
+        ASSERT_TRUE(test::eventually([&] { return log.text().find("full") != std::string::npos; }));
+        EXPECT_EQ(stored(), 0u);
+        database.run_once("DROP TRIGGER full");
+        message.client_id = 0;
+        writer.write({message, 1, directory.path(), "GUID-of-a-newcomer"});
+    }
+    EXPECT_EQ(stored(), 101u);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <exception>
 #include <fstream>
@@ -39,14 +40,24 @@ void append_to_file(const std::filesystem::path& directory, std::int64_t slot,
     if (!file) log::error("Failed to write chat log", {{"error", system_error_text(errno)}});
 }
 
-void store_chat(Storage& storage, const std::vector<PushedChatLine>& batch) {
+// Stores the lines and removes them. After an error, the latest of the others stay.
+void store_chat(Storage& storage, std::vector<PushedChatLine>& lines) {
+    constexpr std::ptrdiff_t max_batch = 50;  // a transaction locks its players until it ends
+    constexpr std::ptrdiff_t max_kept = 1'000;
     const auto report = [](std::string_view error) {
         log::warn("Failed to persist chat message to DB", {{"error", error}});
     };
     try {
-        for (const PushFailure& failure : storage.save_pushed_chat(batch)) report(failure.error);
+        while (!lines.empty()) {
+            const auto end = lines.begin() + std::min(std::ssize(lines), max_batch);
+            for (const PushFailure& failure : storage.save_pushed_chat({lines.begin(), end})) {
+                report(failure.error);
+            }
+            lines.erase(lines.begin(), end);
+        }
     } catch (const std::exception& error) {
         report(error.what());
+        if (std::ssize(lines) > max_kept) lines.erase(lines.begin(), lines.end() - max_kept);
     }
 }
 
@@ -65,17 +76,19 @@ void ChatWriter::write(Line line) {
 }
 
 void ChatWriter::run() {
+    std::vector<PushedChatLine> unsaved;
     while (std::optional<Line> first = lines_.pop()) {
         const CriticalSection critical(CriticalSection::Priority::BelowExit);
-        std::vector<PushedChatLine> batch;
         const auto add = [&](Line line) {
             append_to_file(line.directory, line.slot, line.message);
-            if (line.message.client_id > 0) batch.push_back({std::move(line.message)});
+            if (line.message.client_id > 0 || line.guid) {
+                unsaved.push_back({std::move(line.message), std::move(line.guid)});
+            }
         };
         add(*std::move(first));
         // This is the only consumer, so the counted lines are still there.
         for (std::size_t queued = lines_.size(); queued > 0; --queued) add(lines_.pop().value());
-        if (!batch.empty()) store_chat(storage_, batch);
+        store_chat(storage_, unsaved);
     }
 }
 

@@ -27,15 +27,16 @@ void ChatLogPlugin::on_startup() {
 
 void ChatLogPlugin::log_chat(std::string_view channel, const Event& event, const BotContext& bot) {
     if (!event.client_id || !event.text()) return;
-    ChatMessage message;
-    message.channel = channel;
-    message.message = *event.text();
+    ChatWriter::Line line{{}, *event.client_id, expand_home(settings().log_dir)};
+    line.message.channel = channel;
+    line.message.message = *event.text();
     if (const auto player = player_in(bot, event.client_id)) {
-        message.client_id = player->id;
-        message.client_name = player->name;
+        line.message.client_id = player->id;
+        line.message.client_name = player->name;
+        if (player->id <= 0 && !player->guid.empty()) line.guid = player->guid;
     }
     if (!writer_) writer_.emplace(bot.storage);
-    writer_->write({std::move(message), *event.client_id, expand_home(settings().log_dir)});
+    writer_->write(std::move(line));
 }
 
 }  // namespace qv

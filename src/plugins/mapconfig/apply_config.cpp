@@ -107,7 +107,10 @@ ApplyResult apply_config(const BotContext& bot, const MapConfig& config,
     while (!lock.try_lock() && sleep_for(std::chrono::milliseconds(50), stop)) continue;
     if (!lock) return {};
     static const Pattern latched(R"re(latched: "(\w+))re");
-    const std::string reply = read_gametype(bot);
+    int repetitions = 5;  // a server that hangs for a moment ignores what arrives meanwhile
+    const auto may_repeat = [&] { return repetitions-- > 0 && !stop.stop_requested(); };
+    std::string reply = read_gametype(bot);
+    while (reply.empty() && may_repeat()) reply = read_gametype(bot);
     const std::optional<std::string> running = read_cvar_value(reply);
     const auto match = latched.match(reply);
     const auto next = match ? std::optional(std::string((*match)[1])) : running;
@@ -123,7 +126,12 @@ ApplyResult apply_config(const BotContext& bot, const MapConfig& config,
     ApplyResult result{.accepted = commands.empty()};
     for (const std::string& command : commands) {
         if (stop.stop_requested()) break;
-        if (!send(bot, config.map_name, command)) continue;
+        const bool is_custom = config.custom_commands.find(command) != std::string::npos;
+        bool is_accepted = send(bot, config.map_name, command);
+        while (!is_accepted && !is_custom && may_repeat()) {
+            is_accepted = send(bot, config.map_name, command);
+        }
+        if (!is_accepted) continue;
         result.accepted = true;
         if (const auto gametype = gametype_set_by(command)) {
             result.changes_gametype = running && *gametype != trim(*running);

@@ -57,9 +57,11 @@ ActionResult run(const UpdateClient& action, const ActionContext&) {
 // Another bot that may use the game server, such as the same one installed again under a new name.
 std::optional<std::string> other_bot_of_game(const std::string& slug,
                                              const ActionContext& context) {
+    const auto directory = context.games.install_path(slug);
+    const auto service_directory = context.games.service(slug).working_dir.value_or(directory);
     for (const std::string& other : context.clients.list_installed_slugs()) {
-        if (other != slug &&
-            context.clients.names_file_in(other, context.games.install_path(slug))) {
+        if (other != slug && (context.clients.names_file_in(other, directory) ||
+                              context.clients.names_file_in(other, service_directory))) {
             return other;
         }
     }

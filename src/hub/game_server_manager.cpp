@@ -128,6 +128,12 @@ fs::path GameServerManager::install_path(std::string_view slug) const {
     return root_ / slug;
 }
 
+host::SiblingInstance GameServerManager::service(const std::string& slug) const {
+    const auto instances = host::scan_sibling_urt_instances(environment_.unit_dir);
+    const auto found = std::ranges::find(instances, slug, &host::SiblingInstance::slug);
+    return found == instances.end() ? host::SiblingInstance{slug} : *found;
+}
+
 std::optional<gamefiles::ServerCfg> GameServerManager::read_server_cfg(
     std::string_view slug) const {
     const auto text = try_read_file(host::server_cfg_path(install_path(slug)));
@@ -169,14 +175,11 @@ void GameServerManager::require_own_service(const std::string& slug) const {
     const host::DropIn drop_in = host::game_drop_in(environment_.unit_dir, slug);
     if (host::names_another_user(drop_in.read().value_or(""))) return;  // cannot be overwritten
     const std::string directory = canonical_or_unchanged(install_path(slug));
-    for (const auto& instance : host::scan_sibling_urt_instances(environment_.unit_dir)) {
-        const auto& other = instance.working_dir;
-        if (instance.slug != slug || !other || other == directory || !path_exists(*other)) continue;
-        throw Error(
-            "urt@{} runs the game in {}. Reinstall it on the bot's page, under Settings > Game "
-            "server.",
-            slug, *other);
-    }
+    const std::optional<std::string> other = service(slug).working_dir;
+    if (!other || other == directory || !path_exists(*other)) return;
+    throw Error(
+        "urt@{} runs the game in {}. Reinstall it on the bot's page, under Settings > Game server.",
+        slug, *other);
 }
 
 void GameServerManager::validate(std::string_view slug,
@@ -273,11 +276,9 @@ Steps GameServerManager::reconfigure(const std::string& slug,
 }
 
 std::optional<std::uint16_t> GameServerManager::service_port(const std::string& slug) const {
-    const std::string directory = canonical_or_unchanged(install_path(slug));
-    for (const auto& instance : host::scan_sibling_urt_instances(environment_.unit_dir)) {
-        if (instance.slug == slug && instance.working_dir == directory) return instance.port;
-    }
-    return std::nullopt;
+    const host::SiblingInstance known = service(slug);
+    const bool runs_own_game = known.working_dir == canonical_or_unchanged(install_path(slug));
+    return runs_own_game ? known.port : std::nullopt;
 }
 
 Steps GameServerManager::remove(const std::string& slug) const {

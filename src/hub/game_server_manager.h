@@ -26,6 +26,8 @@ public:
 
     // Absolute.
     std::filesystem::path install_path(std::string_view slug) const;
+    // Its registered service, if any. The bot's own page can install the game anywhere.
+    host::SiblingInstance service(const std::string& slug) const;
     // The `sv_hostname` in its server.cfg; nullopt when there is no such file.
     std::optional<std::string> hostname(std::string_view slug) const;
 
@@ -62,8 +64,7 @@ public:
 private:
     std::optional<gamefiles::ServerCfg> read_server_cfg(std::string_view slug) const;
     void register_instance(const std::string& slug, std::uint16_t port) const;
-    // Throws Error if the unit runs the game of another directory: the bot's own page can install
-    // it anywhere.
+    // Throws Error if the unit runs the game of another directory.
     void require_own_service(const std::string& slug) const;
     void require_free_port(const std::string& slug, std::uint16_t port) const;
 

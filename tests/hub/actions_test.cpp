@@ -354,13 +354,24 @@ TEST_F(HubActions, keeps_the_game_server_of_an_uninstalled_bot_while_another_use
     const std::string text =
         replace_all(read_file(config), "game_log = \"\"", fmt::format("game_log = \"{}\"", log));
 
-    for (const std::string& using_game : {text, text + "mistake"}) {
+    const auto expect_kept = [&](const std::string& using_game) {
         replace_file(config, using_game);
         EXPECT_THAT(perform(UninstallClient{"alpha", true}).message,
                     HasSubstr("'beta' may use it"));
         EXPECT_TRUE(systemd.is_active("urt@alpha.service"));
         EXPECT_TRUE(path_exists(log));
-    }
+    };
+    expect_kept(text);
+    expect_kept(text + "mistake");
+
+    // As the bot's own page installs it.
+    create_directory_tree(root / "elsewhere");
+    const auto move = [&](const std::string& path) {
+        return replace_all(path, (root / "games/alpha").native(), (root / "elsewhere").native());
+    };
+    replace_file(systemd.unit_dir() / "urt@alpha.service.d/override.conf",
+                 move(game_drop_in("alpha")));
+    expect_kept(move(text));
 }
 
 TEST_F(HubActions, a_failed_repetition_changes_neither_the_bot_nor_its_game_server) {

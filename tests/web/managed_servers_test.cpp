@@ -345,6 +345,13 @@ TEST_F(ManagedServers, a_finished_installation_is_saved_once) {
     poll();
     EXPECT_EQ(stored().config_version, 2);
     EXPECT_EQ(stored().port, 27971);
+
+    store_config(R"({"address": "edited", "port": 1, "rcon_password": "since"})");
+    poll();  // the bot repeats its report until it restarts
+    EXPECT_EQ(sync::stored_config(stored()).value().address, "edited");
+    relay("POST", "/wizard/install", wizard_body, sync::response::InstallStarted{});
+    poll();
+    EXPECT_EQ(sync::stored_config(stored()).value().port, 27971);
 }
 
 TEST(ManagedServerWithoutDiskSpace, errors_name_the_reason) {

@@ -109,6 +109,7 @@ public:
     LatestById<ClientVersionInfo> client_versions;
     Guarded<std::set<Id>> pending_configs;            // saved, and the bot has not learnt of it yet
     LatestById<GameServerWizardParams> wizard_stash;  // what the install wizard last sent to a bot
+    LatestById<response::InstallComplete> saved_installs;  // until the wizard starts the next one
 
     RequestQueue<HubAction, HubResponse> hub_actions;
     HubActionLogs hub_action_logs;

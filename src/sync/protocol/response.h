@@ -96,6 +96,8 @@ struct InstallComplete {
     std::optional<std::string> slug = {};
     std::optional<std::string> rcon_ip = {};
 
+    bool operator==(const InstallComplete&) const = default;
+
     QV_RECORD(InstallComplete,
               QV_FIELD(install_path),
               QV_FIELD(game_log),

@@ -68,6 +68,8 @@ sync::ServerConfigPayload installed_config(const GameServer& server, const Insta
 // A new version restarts the bot, so an unchanged configuration is not saved again.
 void auto_persist_install_config(sync::Master& master, Storage::Id server_id,
                                  const InstallComplete& report) {
+    // The bot repeats its report until it restarts. Somebody may have edited the configuration.
+    if (master.saved_installs.get(server_id) == report) return;
     const auto wizard = master.wizard_stash.get(server_id).value_or(sync::GameServerWizardParams{});
     bool changed = false;
     const auto change = [&](GameServer& server) -> std::optional<sync::ServerConfigPayload> {
@@ -82,6 +84,7 @@ void auto_persist_install_config(sync::Master& master, Storage::Id server_id,
         throw Error("Server not found");
     }
     master.wizard_stash.erase(server_id);
+    master.saved_installs.set(server_id, report);
     if (!changed) return;
     log::info(
         "Wizard install config auto-persisted to servers.config_json (all fields populated from "
@@ -149,7 +152,9 @@ Response wizard_install(const Call& call) {
     if (params.port == 0) throw CommandFailure(400, "port must be > 0");
     if (trim(params.install_path).empty()) throw CommandFailure(400, "install_path is required");
 
-    require_master_for_servers(call).wizard_stash.set(bot.id(), params);
+    sync::Master& master = require_master_for_servers(call);
+    master.wizard_stash.set(bot.id(), params);
+    master.saved_installs.erase(bot.id());
     return bot.relay(sync::request::InstallGameServerWizard{params}, 30s);
 }
 

@@ -45,7 +45,16 @@ test('a new bot is connected to an existing game server, keeping its plugin sett
     await button(page, `Use ${path}`).click();
     await dialog(page).waitFor({ state: 'detached' });
   };
-  await useFile(otherPath);
+
+  // Of two files that are chosen quickly, the last one counts.
+  const requests = [];
+  await page.route('**/parse-config', (route) => void requests.push(route));
+  for (const path of [cfgPath, otherPath]) await button(page, `Use ${path}`).click();
+  await eventually(() => requests.length === 2);
+  for (const route of requests) await route.fulfill({ response: await route.fetch() });
+  await dialog(page).waitFor({ state: 'detached' });
+  await page.unroute('**/parse-config');
+  assert.equal(await field(page, 'server.cfg').inputValue(), otherPath);
   await button(page, 'Fill in from a server.cfg').click();
   await useFile(cfgPath);
   assert.equal(await field(page, 'Game log').inputValue(), ''); // not the other server's
@@ -129,6 +138,14 @@ test('the wizard configures a game server and hands it to the bot', async (t) =>
     'Public address': '127.0.0.1',
   });
   await field(page, 'Run the game server as a service').uncheck();
+  const port = field(page, 'UDP port');
+  const suggested = await port.inputValue();
+  const changePort = async (route) => (await port.fill('1'), route.continue());
+  await page.route('**/probe-ports', changePort, { times: 1 });
+  await button(page, 'Check port').click();
+  await page.locator('[aria-busy]').waitFor({ state: 'detached' });
+  assert.equal(await port.inputValue(), '1');
+  await port.fill(suggested);
   await button(page, 'Check port').click();
   await see(page, /Port \d+ is (free|in use)/);
   await checkAppearance(page, 'server wizard');

@@ -147,6 +147,7 @@ interface ImportProps extends ServerProps {
 function ImportDialog({ server, importedPath, onClose }: ImportProps) {
   const form = useFormContext();
   const isMounted = useIsMounted();
+  const chosenPath = useRef('');
   const base = `/servers/${server.id}`;
   const config = useGet<StoredConfig>(`${base}/config`).data?.config ?? null;
   const scan = useApiQuery([base, 'scan-configs'], () =>
@@ -154,10 +155,12 @@ function ImportDialog({ server, importedPath, onClose }: ImportProps) {
   );
 
   const use = async (path: string) => {
+    chosenPath.current = path;
     const { settings } = await botData<{ settings: BotConfig }>(
       api.post(`${base}/parse-config`, { path }),
     );
-    if (!isMounted.current) return; // the user may have entered other settings since
+    // The user may have chosen another file or entered other settings since.
+    if (!isMounted.current || chosenPath.current !== path) return;
     const { address, port, rcon_password, game_log } = settings;
     const found = { address, port, rcon_password, game_log, server_cfg_path: path };
     // With the port or log of another game server, the bot would act on the wrong players.

@@ -68,6 +68,7 @@ export function GameFields({ checkPort, defaultName, children }: GameFieldsProps
   const [check, setCheck] = useState<PortCheck>();
   const runCheck = async () => {
     const result = await checkPort(port);
+    if (form.getValues('port') !== port) return; // the user has changed it since
     form.setValue('port', result.port, { shouldDirty: true });
     setCheck(result);
   };

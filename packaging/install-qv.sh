@@ -154,7 +154,7 @@ refuse_change() {
 check_second_run() {
     local steps="run 'sudo mv -T --backup=t $directory/qv.toml $directory/qv.toml.old' and repeat this command.
 The database is kept, and the other settings start from their defaults.
-If you give up, rename the file back: the service cannot start without it."
+If no new qv.toml is written, rename the old one back: the service cannot start without it."
     refuse_options "would be ignored: this $role is paired already. To update it, leave out --master and --key.$name_hint
 To pair it again, $steps" --master --key
     [ "$public_address" = "$(configured server public_ip)" ] ||

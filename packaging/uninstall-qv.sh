@@ -85,15 +85,13 @@ names_file_in() {
     return 1
 }
 
-# keep_game DIRECTORY: whether the qv.toml of another service names a file there, or cannot be read.
+# keep_game DIRECTORY: whether another bot's qv.toml names a file there, or cannot be read.
 keep_game() {
-    local game unit config directory text
+    local game config directory text
     [ -n "$1" ] || return 1
     game=$(realpath -m -- "$1")
     [ -z "${kept[$game]:-}" ] || return 0
-    for unit in "$unit_dir"/{quorvane-*.service,qv-client@?*.service.d}; do
-        config=$(directory_of "$(basename "$unit" .d)")/qv.toml
-        [ -e "$config" ] || continue
+    for config in "$data_root"/{*,hub/clients/*}/qv.toml; do
         for directory in "${removed[@]}"; do
             [[ $config != "$directory"/* ]] || continue 2
         done

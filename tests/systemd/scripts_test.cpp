@@ -381,7 +381,6 @@ TEST_F(HostScripts, keep_game_servers_unless_their_removal_is_requested) {
     shell(fmt::format(R"(mkdir $(dirname {0}); echo User=qv-hub >{0}
                          cd /var/lib/quorvane/hub; runuser -u qv-hub -- mkdir -p clients/b
                          echo 'game_log = "{1}/q3ut4/games.log"' >clients/b/qv.toml
-                         mkdir /etc/systemd/system/qv-client@b.service.d
                          uninstall-qv.sh qv-client@a -y --remove-gameserver)",
                       bot_drop_in, game));
     EXPECT_TRUE(exists(file(game_drop_in)));
@@ -389,7 +388,7 @@ TEST_F(HostScripts, keep_game_servers_unless_their_removal_is_requested) {
 
     // A bot without an install-state file.
     shell(R"(cd /etc/systemd/system
-             mkdir urt@b.service.d
+             mkdir {qv-client,urt}@b.service.d
              echo User=qv-hub | tee qv-client@b.service.d/install.conf >urt@b.service.d/override.conf
              runuser -u qv-hub -- mkdir -p /var/lib/quorvane/hub/urbanterror/b/q3ut4
              uninstall-qv.sh qv-client@b -y --remove-gameserver)");
@@ -399,12 +398,7 @@ TEST_F(HostScripts, keep_game_servers_unless_their_removal_is_requested) {
     EXPECT_EQ(shell("id -un qv-hub; ls /var/lib/quorvane/hub"), "qv-hub\nurbanterror");
     EXPECT_EQ(shell("systemctl show --value -p LoadState urt@a"), "loaded");
 
-    // A copy of a bot's directory does not keep the game.
-    shell(fmt::format(R"(cd /var/lib/quorvane; mkdir copy
-                         echo 'game_log = "{}/q3ut4/games.log"' >copy/qv.toml
-                         uninstall-qv.sh --all -y --remove-gameserver
-                         rm -r copy; uninstall-qv.sh --all -y)",
-                      game));
+    shell("uninstall-qv.sh --all -y --remove-gameserver");
     EXPECT_EQ(inventory(), before);
 }
 

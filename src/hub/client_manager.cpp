@@ -93,6 +93,21 @@ std::vector<std::string> ClientManager::list_installed_slugs() const {
     return slugs;
 }
 
+std::vector<std::string> ClientManager::list_slugs_to_run() const {
+    std::vector<std::string> slugs = list_installed_slugs();
+    std::erase_if(slugs, [&](const std::string& slug) {
+        const fs::path directory = client_dir(slug);
+        try {
+            const auto client = QuorvaneConfig::from_file(directory / "qv.toml").client;
+            return client && gamefiles::is_within(client->tls_cert, root_) &&
+                   !gamefiles::is_within(client->tls_cert, directory);
+        } catch (const Error&) {
+            return false;
+        }
+    });
+    return slugs;
+}
+
 std::vector<sync::HubClientStatus> ClientManager::list_client_statuses() const {
     std::vector<sync::HubClientStatus> statuses;
     for (const std::string& slug : list_installed_slugs()) {
@@ -195,7 +210,7 @@ Steps ClientManager::uninstall(const std::string& slug, bool remove_data) const 
 
 void ClientManager::refresh_drop_ins() const {
     int count = 0;
-    for (const std::string& slug : list_installed_slugs()) {
+    for (const std::string& slug : list_slugs_to_run()) {
         try {
             if (!update_drop_in(slug)) continue;
             ++count;
@@ -216,7 +231,7 @@ void ClientManager::refresh_drop_ins() const {
 }
 
 void ClientManager::restart_all() const {
-    const std::vector<std::string> slugs = list_installed_slugs();
+    const std::vector<std::string> slugs = list_slugs_to_run();
     if (slugs.empty()) {
         log::info("Hub update: no managed sub-clients found — nothing to restart");
         return;

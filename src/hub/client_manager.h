@@ -52,6 +52,9 @@ public:
     void restart_all() const;
 
 private:
+    // Without copies of a bot's directory, such as backups: those use the certificate of the
+    // original.
+    std::vector<std::string> list_slugs_to_run() const;
     host::DropIn drop_in(std::string_view slug) const;
     // False when the file had the right text already.
     bool update_drop_in(std::string_view slug) const;

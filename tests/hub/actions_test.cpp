@@ -442,7 +442,7 @@ TEST_F(HubActions, reports_a_bots_certificate_and_uninstalls_for_no_other) {
     EXPECT_FALSE(path_exists(root / "clients/alpha"));
 }
 
-TEST_F(HubActions, does_not_start_an_uninstalled_bot_whose_data_was_kept) {
+TEST_F(HubActions, starts_neither_an_uninstalled_bot_whose_data_was_kept_nor_a_copy) {
     HubSection settings;
     settings.clients_root = root / "clients";
     const ClientManager clients(settings, systemd.unit_dir());
@@ -456,6 +456,15 @@ TEST_F(HubActions, does_not_start_an_uninstalled_bot_whose_data_was_kept) {
 
     succeed(InstallClient{"alpha", "Alpha"});
     EXPECT_THAT(clients.list_installed_slugs(), ElementsAre("alpha"));
+    systemd.take_sudo_commands();
+
+    const auto directory = root / "clients/alpha";
+    std::filesystem::copy(directory, root / "clients/alpha.backup",
+                          std::filesystem::copy_options::recursive);
+    clients.refresh_drop_ins();
+    clients.restart_all();
+    EXPECT_THAT(systemd.take_sudo_commands(),
+                ElementsAre("systemctl restart qv-client@alpha.service"));
 }
 
 TEST_F(HubActions, a_removal_goes_on_after_a_failed_step) {

@@ -95,7 +95,7 @@ function Identity({ player: { client } }: { player: PlayerDetail }) {
     <Panel title="Identity">
       <Facts
         items={{
-          'Player id': client.id,
+          'Player id': !isMaster && client.id, // "@id" in the game's chat means another player
           GUID: <code>{client.guid}</code>,
           'Fleet level': isMaster && levelOfBits(client.group_bits) > 0 && client.group_name,
           'Game account': client.auth,

@@ -134,8 +134,12 @@ void add_player(const BotContext& bot, const std::string& cid, Client player) {
                                 (previous->guid == player.guid ||
                                  (previous->guid.empty() && previous->address == player.address));
     const auto refresh = [&](Client& live) {
-        // If the store did not answer this time, its earlier record still holds.
-        if (player.id > 0 || live.id <= 0) refresh_record(live, player);
+        if (player.id > 0 || live.id <= 0) {
+            refresh_record(live, player);
+        } else if (!player.address.empty()) {
+            // The store did not answer this time, so the rest of its earlier record still holds.
+            live.address = player.address;
+        }
         live.log_position = std::max(live.log_position, player.log_position);
         live.awaits_reconnect = false;
     };

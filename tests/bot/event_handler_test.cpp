@@ -122,9 +122,13 @@ TEST_F(EventHandling, stores_no_second_row_when_the_first_cannot_be_read) {
     handle("EVT_CLIENT_CONNECT");
 
     run_sql("ALTER TABLE clients RENAME TO away");
-    handle("EVT_CLIENT_CONNECT");  // the map has changed
-    EXPECT_EQ(clients.get_by_cid("3")->id, id);
-    EXPECT_EQ(clients.get_by_cid("3")->group_bits, 8U);
+    server.join(3, {.name = "New name", .guid = "GUID1", .ip = "10.0.0.9"});
+    handle("EVT_CLIENT_CONNECT");
+    const Client player = clients.get_by_cid("3").value();
+    EXPECT_EQ(player.id, id);
+    EXPECT_EQ(player.group_bits, 8U);
+    EXPECT_EQ(player.name, "Player") << "the new name must still be stored";
+    EXPECT_EQ(parser.confirm_player(player), Presence::present) << "at the new address";
     handle("EVT_CLIENT_DISCONNECT");
     take_seen();
     handle("EVT_CLIENT_CONNECT");

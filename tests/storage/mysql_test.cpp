@@ -10,6 +10,7 @@
 #include "model/fleet.h"
 #include "model/group.h"
 #include "model/player_groups.h"
+#include "model/pushed.h"
 #include "storage/create_storage.h"
 #include "storage/dsn.h"
 #include "storage/mysql/connection.h"
@@ -105,7 +106,7 @@ TEST(MysqlStore, replaces_a_connection_after_a_tls_timeout_without_retrying) {
     server.restart();
 }
 
-TEST(MysqlStore, a_write_that_failed_behind_a_lock_is_not_carried_out_later) {
+TEST(MysqlStore, a_write_that_waits_too_long_for_a_lock_fails_for_good) {
     const std::string dsn = test::MariaDb::shared().new_database();
     const auto store = create_storage(dsn);
     const auto id = store->save_client(Client("G", "anna"));
@@ -124,6 +125,14 @@ TEST(MysqlStore, a_write_that_failed_behind_a_lock_is_not_carried_out_later) {
         EXPECT_TRUE(test::eventually([&] { return running_updates() == 0; }));
         EXPECT_EQ(found(store->get_client(id)).greeting, "kept") << lock;
     }
+    other.run_once("FLUSH TABLES WITH READ LOCK");  // as backup tools do
+    const PushedChatLine line{{.client_id = id,
+                               .client_name = "anna",
+                               .channel = "all",
+                               .message = "hello",
+                               .server_id = {}}};
+    EXPECT_THROW(store->save_pushed_chat({line}), StorageError) << "the caller must keep the line";
+    other.run_once("UNLOCK TABLES");
 }
 
 TEST(MysqlStore, commits_when_autocommit_is_off_by_default) {

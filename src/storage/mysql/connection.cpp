@@ -116,7 +116,11 @@ void MysqlConnection::fail(unsigned code, const char* text) {
     constexpr std::array<unsigned, 5> retryable{CR_SERVER_GONE_ERROR, ER_LOCK_DEADLOCK,
                                                 connection_killed, idle_timeout, ER_CHECKREAD};
     const bool is_lost = std::ranges::find(lost, static_cast<int>(code)) != lost.end();
-    if (is_lost || code == connection_killed || code == idle_timeout) broken_ = true;
+    // After a lock timeout the transaction is still open, but the rest of it would wait as long.
+    if (is_lost || code == connection_killed || code == idle_timeout ||
+        code == ER_LOCK_WAIT_TIMEOUT) {
+        broken_ = true;
+    }
     // Retrying after a timeout would multiply the wait.
     if (is_lost && errno == ETIMEDOUT) throw StorageError(StorageError::Kind::QueryFailed, text);
     // The server rolls back an open transaction when the connection is lost.

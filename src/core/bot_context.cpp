@@ -54,7 +54,12 @@ Delivery send_to_slot(const BotContext& bot, const Client& player, std::string_v
 Presence check_presence(const BotContext& bot, const Client& player) {
     if (has_left(bot, player)) return Presence::left;
     if (!bot.confirms_players) return Presence::present;
-    return bot.parser.confirm_player(player, options_at_least(bot, Priority::penalty));
+    const auto ask = [&] {
+        return bot.parser.confirm_player(player, options_at_least(bot, Priority::penalty));
+    };
+    // A lost datagram can hide the player once.
+    const Presence first = ask();
+    return first == Presence::present ? first : ask();
 }
 
 // The steps that kicks and bans share. `send` issues the commands with the given options.

@@ -85,6 +85,10 @@ std::vector<std::string> GameServer::handle_request(std::string_view datagram,
         datagrams.push_back(std::string(reply_header) + text.substr(0, max_reply_text_));
         text.erase(0, max_reply_text_);
     } while (!text.empty());
+    if (truncated_replies_ > 0) {
+        --truncated_replies_;
+        datagrams.resize(1);
+    }
     return datagrams;
 }
 

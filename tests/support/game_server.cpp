@@ -481,9 +481,10 @@ void GameServer::stop_ignoring() {
     ignore_rules_.clear();
 }
 
-void GameServer::split_replies(std::size_t bytes) {
+void GameServer::split_replies(std::size_t bytes, int lost) {
     std::lock_guard lock(mutex_);
     max_reply_text_ = bytes;
+    truncated_replies_ = lost;
 }
 
 void GameServer::send_empty_replies(bool enabled) {

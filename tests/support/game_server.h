@@ -141,8 +141,9 @@ public:
     // next `times` of them, or all until stop_ignoring() when `times` is 0.
     void ignore(std::string prefix = "", int times = 0);
     void stop_ignoring();
-    // Limits the text in each reply datagram.
-    void split_replies(std::size_t bytes);
+    // Limits the text in each reply datagram. All but the first datagram of the next `lost` replies
+    // are lost.
+    void split_replies(std::size_t bytes, int lost = 0);
     // Every reply is a datagram without text.
     void send_empty_replies(bool enabled = true);
     // The next reply is repeated until the server is destroyed.
@@ -211,6 +212,7 @@ private:
     int flood_drops_ = 0;
     int crashes_ = 0;
     std::size_t max_reply_text_ = 1300;
+    int truncated_replies_ = 0;
     bool sends_empty_replies_ = false;
     std::atomic<bool> repeats_reply_ = false;
 

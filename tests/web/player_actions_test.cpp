@@ -145,6 +145,10 @@ TEST_F(PlayerActions, without_log_lines_the_game_server_tells_who_is_in_the_slot
               "500 The ban is stored, but the kick failed: no reply from the game server");
     EXPECT_FALSE(app_.storage->get_penalties(player_.id, PenaltyType::TempBan).empty());
     EXPECT_THAT(app_.server.kicked_guids(), IsEmpty());
+
+    app_.server.stop_ignoring();
+    app_.server.split_replies(200, 1);  // the header arrives, the player's row does not
+    EXPECT_EQ(act("3/kick").status, 200);
 }
 
 TEST_F(PlayerActions, a_guid_finds_the_player_in_the_named_slot_first_and_then_in_any) {

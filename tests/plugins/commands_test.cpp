@@ -386,6 +386,11 @@ TEST_F(ChatCommands, force_the_vote_that_is_running) {
     EXPECT_THAT(say_as(level::admin, "!forcevote no"),
                 ElementsAre("veto", "tell 0 ^7Vote cancelled"));
     EXPECT_THAT(say_as(level::admin, "!forcevote yes"), ElementsAre("tell 0 ^7No vote is running"));
+    game.play([](auto& server) {
+        server.call_vote(3, "map ut4_abbey");
+        server.change_map("ut4_abbey");  // passed
+    });
+    EXPECT_THAT(say_as(level::admin, "!forcevote yes"), ElementsAre("tell 0 ^7No vote is running"));
 }
 
 // Rights

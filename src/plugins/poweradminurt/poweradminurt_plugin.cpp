@@ -21,6 +21,7 @@ PowerAdminUrtPlugin::PowerAdminUrtPlugin(std::shared_ptr<CommandState> state)
            run_chat_command(event, bot, info().name, *state_);
        });
     on({"EVT_CLIENT_CALLVOTE"}, &PowerAdminUrtPlugin::remember_vote);
+    on({"EVT_GAME_MAP_CHANGE"}, [this](const Event&, const BotContext&) { state_->vote.reset(); });
 }
 
 void PowerAdminUrtPlugin::on_startup() {
